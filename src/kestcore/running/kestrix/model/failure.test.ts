@@ -26,6 +26,7 @@ test('a model that takes no pictures is told from a picture that it does not tak
     ['At least one of the image dimensions exceeds 8000 pixels', false],
     ['messages.0: image exceeds 5 MB maximum', false],
     ['Could not process image', false],
+    ['You uploaded an unsupported image. Please make sure your image is valid.', false],
   ] as const) {
     assert.equal(toModelError(new Error(message), []).isBlind, isBlind, message);
   }

@@ -44,7 +44,7 @@ const CAUSES_OF_THE_KEY: Cause[] = ['AUTH_FAILED', 'PERMISSION_DENIED', 'BILLING
 /** What models without eyes say to a picture, and not what is said of one that is too large or of an odd format. */
 const BLIND =
   /(images?|image_url|image input|vision|multi-?modal)['"`]? .{0,30}(not (supported|enabled)|only supported)|(not support|unsupported|found that support|unknown variant).{0,30}(image|vision|multi-?modal)|not a multi-?modal|at most 0 image|content.{0,20} (must|should) be a (valid )?string/i;
-const ODD_PICTURE = /format|media.?type|mime|dimension|pixel|image.(size|type)/i;
+const ODD_PICTURE = /format|media.?type|mime|dimension|pixel|image.(size|type)|image is valid/i;
 
 // Providers agree on few status codes, so their words are asked first.
 const CAUSES_BY_WORDS: [RegExp, Cause][] = [
