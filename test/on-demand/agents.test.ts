@@ -3,6 +3,7 @@ import assert from 'node:assert/strict';
 import { existsSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
+import sharp from 'sharp';
 import type { ConfigOptionAnswer } from '../../src/common/records/config-option.ts';
 import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import { createLongCommand } from '../support/chat.ts';
@@ -14,6 +15,8 @@ import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.t
 import { waitFor } from '../support/wait-for.ts';
 import { startModelStub } from './model-stub.ts';
 import { fetchAgent, REAL_AGENTS } from './real-agents.ts';
+
+const NOISE = { type: 'gaussian', mean: 128, sigma: 40 } as const;
 
 for (const agent of REAL_AGENTS) {
   test(`${agent.id} is found on the PATH and holds a conversation`, async (t) => {
@@ -59,6 +62,28 @@ for (const agent of REAL_AGENTS) {
       assert.deepEqual(
         chat.framesOf('tips').filter(({ data }) => data.code?.startsWith('CLI_VERSION')),
         [],
+      );
+    });
+
+    await t.test('its model gets a photo upright, and half a download as a whole picture', async () => {
+      const scene = sharp({
+        create: { width: 300, height: 200, channels: 3, background: 'grey', noise: NOISE },
+      }).jpeg();
+      const [photo, download] = [join(chat.workspace, 'photo.jpg'), join(chat.workspace, 'download.jpg')];
+      // The camera was held upright.
+      writeFileSync(photo, await scene.clone().withMetadata({ orientation: 6 }).toBuffer());
+      writeFileSync(download, (await scene.toBuffer()).subarray(0, -5_000));
+      await chat.talk('What are these?', { files: [photo, download] });
+      const sent = (stub.requests.at(-1) ?? '')
+        .matchAll(/\/9j\/[\w+/]{1000,}=*/g)
+        .map(([data]) => Buffer.from(data, 'base64'));
+      const drawn = await Promise.all([...sent].map((data) => sharp(data).raw().toBuffer({ resolveWithObject: true })));
+      assert.deepEqual(
+        drawn.map(({ info }) => [info.width, info.height]),
+        [
+          [200, 300],
+          [300, 200],
+        ],
       );
     });
 

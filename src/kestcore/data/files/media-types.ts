@@ -2,13 +2,13 @@ import { extname } from 'node:path';
 
 const EXTENSIONS_BY_TYPE = {
   'image/png': 'png',
-  'image/jpeg': 'jpg jpeg',
+  'image/jpeg': 'jpg jpeg jfif',
   'image/gif': 'gif',
   'image/webp': 'webp',
   'image/avif': 'avif',
   'image/bmp': 'bmp',
   'image/tiff': 'tif tiff',
-  'image/heic': 'heic',
+  'image/heic': 'heic heif',
   'image/x-icon': 'ico',
   'image/svg+xml': 'svg',
   'audio/mpeg': 'mp3',

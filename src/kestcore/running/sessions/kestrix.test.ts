@@ -284,14 +284,19 @@ test('the model sees a photo however large, and both sides hear of a picture tha
   const photo = await sharp({ create: { width: 3_000, height: 2_400, channels: 3, background: 'grey', noise } })
     .png()
     .toBuffer();
-  const [large, broken] = ['large.png', 'broken_kestui_1712345678901.jpg'].map((name) => join(chat.workspace, name));
-  writeFileSync(String(large), photo);
-  writeFileSync(String(broken), 'pixels');
-  const { text } = await chat.talk('What are these?', { files: [large, broken] });
+  const names = ['large.png', 'broken_kestui_1712345678901.jpg', 'phone.heic'];
+  const files = names.map((name) => join(chat.workspace, name));
+  for (const [index, path] of files.entries()) writeFileSync(path, index === 0 ? photo : 'pixels');
+  const { text } = await chat.talk('What are these?', { files });
   assert.equal(text, 'Hello from the stub.');
-  assert.match(lastRequestOf(stub), /"media_type":"image\/jpeg".*You do not see the picture .*broken/);
-  const tips = chat.framesOf('tips').map(({ data }) => [data.code, data.params]);
-  assert.deepEqual(tips, [['PICTURE_UNREADABLE', { name: 'broken.jpg' }]]);
+  const sent = lastRequestOf(stub);
+  assert.match(sent, /3000 x 2400 pixels, shown as 2000 x 1600 pixels.*"media_type":"image\/jpeg"/);
+  assert.match(sent, /You do not see the picture .*broken.*You do not see the picture .*heic/);
+  const tips = chat.framesOf('tips').map(({ data }) => [data.code, data.params?.name]);
+  assert.deepEqual(tips.sort(), [
+    ['PICTURE_UNREADABLE', 'broken.jpg'],
+    ['PICTURE_UNREADABLE', 'phone.heic'],
+  ]);
 });
 
 test('a conversation goes on after a picture or a text that the provider does not take', async () => {

@@ -5,7 +5,7 @@ import { errorMessage } from '../../../../common/values.ts';
 import type { ToolCallMeta } from '../../../base/acp/kestrix-contract.ts';
 import { isInside } from '../../../base/folders.ts';
 import { untilAborted } from '../../../base/waiting.ts';
-import { toModelPicture } from '../../../data/files/model-picture.ts';
+import { toModelPictures } from '../../../data/files/model-picture.ts';
 import { followLinks } from '../../../data/files/service.ts';
 import type { RequestedCall } from '../model/ask.ts';
 import type { Operation, Reach, Tool, ToolContext } from '../tools/tool.ts';
@@ -72,18 +72,23 @@ export async function runToolCall(
 
 /** The text comes first and once, since some providers count each text as a result. */
 async function withPictures(text: string, pictures: readonly ImageContent[]): Promise<ToolResultPart['output']> {
-  const checked = await Promise.allSettled(pictures.map(({ data }) => toModelPicture(Buffer.from(data, 'base64'))));
-  const faults = checked.flatMap((each) => (each.status === 'rejected' ? `[${errorMessage(each.reason)}]` : []));
+  const checked = await Promise.allSettled(
+    pictures.map(({ data }) => toModelPictures(Buffer.from(data, 'base64'), pictures.length)),
+  );
+  const notes = checked.flatMap((each) => {
+    if (each.status === 'rejected') return `[${errorMessage(each.reason)}]`;
+    return each.value.isReduced ? `[A picture of ${each.value.size}]` : [];
+  });
   const files = checked.flatMap((each) =>
     each.status === 'fulfilled'
-      ? {
+      ? each.value.pictures.map(({ data, mimeType }) => ({
           type: 'file' as const,
-          mediaType: each.value.mimeType,
-          data: { type: 'data' as const, data: each.value.data },
-        }
+          mediaType: mimeType,
+          data: { type: 'data' as const, data },
+        }))
       : [],
   );
-  const told = [text, ...faults].join('\n');
+  const told = [text, ...notes].join('\n');
   return files.length > 0
     ? { type: 'content', value: [{ type: 'text', text: told }, ...files] }
     : { type: 'text', value: told };

@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { z } from 'zod';
 import { withoutUploadSuffix } from '../../../../common/records/file.ts';
 import { readWhole } from '../../../data/files/content.ts';
-import { isModelPicture, toModelPicture } from '../../../data/files/model-picture.ts';
+import { isPicture, toModelPictures } from '../../../data/files/model-picture.ts';
 import { mediaTypeOf } from '../../../data/files/service.ts';
 import { readDocumentText } from '../../../data/office/text/read.ts';
 import { linesOf } from './seen-files.ts';
@@ -32,9 +32,9 @@ export const readFileTool = defineTool(
       title: `Read ${sentName === shown ? shown : basename(sentName)}`,
       reach: { type: 'read', ...place },
       async run() {
-        if (isModelPicture(mediaTypeOf(place.path))) {
-          const { size, ...picture } = await toModelPicture(await readWhole(place.path));
-          return { text: `[A picture of ${size}]`, pictures: [picture] };
+        if (isPicture(mediaTypeOf(place.path))) {
+          const { size, pictures } = await toModelPictures(await readWhole(place.path));
+          return { text: `[A picture of ${size}]`, pictures };
         }
         const document = await readDocumentText(place.path, signal);
         if (document !== undefined) return pageOf(document, offset, limit).page;

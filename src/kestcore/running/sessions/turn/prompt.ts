@@ -7,7 +7,7 @@ import { errorMessage } from '../../../../common/values.ts';
 import { promptMeta } from '../../../base/acp/kestrix-contract.ts';
 import { capabilitiesOf } from '../../../base/acp/service.ts';
 import { readWhole } from '../../../data/files/content.ts';
-import { isModelPicture, toModelPicture } from '../../../data/files/model-picture.ts';
+import { isPicture, toModelPictures } from '../../../data/files/model-picture.ts';
 import { mediaTypeOf } from '../../../data/files/service.ts';
 import { requireModelAccess, usesKestrix } from '../agent/kestrix.ts';
 import type { AgentSession } from '../agent/session.ts';
@@ -83,7 +83,8 @@ export async function toBlocks(
   );
   const skills = (await context.skills.findAll(conversationId, message.skillNames)).map(quoteSkill);
   const takes = capabilitiesOf(session.connection).prompt;
-  const files = await Promise.all(message.paths.map((path) => toFileBlocks(path, takes, tellUser)));
+  const pictureCount = message.paths.filter((path) => isPicture(mediaTypeOf(path))).length;
+  const files = await Promise.all(message.paths.map((path) => toFileBlocks(path, takes, pictureCount, tellUser)));
   return [...toTextBlocks([...mentions, ...skills, message.guidance ?? '', message.text]), ...files.flat()];
 }
 
@@ -95,15 +96,19 @@ function toTextBlocks(texts: readonly string[]): ContentBlock[] {
 async function toFileBlocks(
   path: string,
   takes: { image: boolean; audio: boolean },
+  pictureCount: number,
   tellUser: TellUser,
 ): Promise<ContentBlock[]> {
   const mimeType = mediaTypeOf(path);
   const uri = pathToFileURL(path).href;
   const link: ContentBlock = { type: 'resource_link', uri, name: basename(path) };
-  if (takes.image && isModelPicture(mimeType)) {
+  if (takes.image && isPicture(mimeType)) {
     try {
-      const { size: _, ...picture } = await toModelPicture(await readWhole(path));
-      return [{ type: 'image', ...picture, uri }];
+      const { pictures, size, isReduced } = await toModelPictures(await readWhole(path), pictureCount);
+      return [
+        ...toTextBlocks(isReduced ? [`[${path}: a picture of ${size}]`] : []),
+        ...pictures.map((picture) => ({ type: 'image' as const, ...picture, uri })),
+      ];
     } catch (error) {
       tellUser(unreadablePictureTip(path));
       return [link, ...toTextBlocks([`[You do not see the picture ${path}: ${errorMessage(error)}]`])];
