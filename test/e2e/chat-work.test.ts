@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Locator } from 'playwright-core';
+import sharp from 'sharp';
 import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import type { ModelProvider } from '../../src/common/records/provider.ts';
 import { startApplication } from '../support/application.ts';
@@ -259,8 +260,11 @@ test('two agents that answer each other raise the loop guard, and "Stop both" st
 test('what is pasted outside the composer goes into it, and an attached picture opens large', async () => {
   await chat.open(scripted);
   await hasFocus(chat.input);
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
+  const photo = sharp({ create: { width: 900, height: 600, channels: 3, background: 'grey', noise } }).png();
+  const large = (await photo.toBuffer()).toString('base64');
   for (const number of [1, 2, 3]) {
-    await pasteOutside({ picture: PICTURE });
+    await pasteOutside({ picture: number === 2 ? large : PICTURE });
     await chat.composer.getByAltText(`image-${number}.png`).waitFor();
   }
   await pasteOutside({ text: 'say Look \n  \n' });
@@ -273,10 +277,19 @@ test('what is pasted outside the composer goes into it, and an attached picture 
   await chat.input.press('ControlOrMeta+z');
   assert.equal(await chat.input.inputValue(), 'say Look ');
 
-  await chat.input.press('Enter');
-  await chat.messages.getByAltText('image-2.png').click({ force: true });
-  await page.getByRole('button', { name: 'Zoom in' }).waitFor();
-  await page.keyboard.press('Escape');
+  const widthOf = (image: Locator) => image.evaluate((node: HTMLImageElement) => node.naturalWidth);
+  for (const place of [chat.composer, chat.messages]) {
+    if (place === chat.messages) await chat.input.press('Enter');
+    const thumbnail = place.getByAltText('image-2.png');
+    // A window that draws many whole photos stands still.
+    await waitFor('the small copy', async () => (await widthOf(thumbnail)) === 300);
+    await thumbnail.click({ force: true });
+    await page.getByRole('button', { name: 'Zoom in' }).waitFor();
+    const viewed = page.locator('.ant-image-preview img');
+    await waitFor('the whole picture', async () => (await widthOf(viewed)) === 900);
+    await page.keyboard.press('Escape');
+    await viewed.waitFor({ state: 'detached' });
+  }
 });
 
 test('a reply shows a picture from outside the workspace, and no other file', async () => {

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
+import sharp from 'sharp';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { createConversation } from '../../../../test/support/conversations.ts';
 import { startServer } from '../../../../test/support/site.ts';
@@ -165,6 +166,24 @@ test('a file is streamed whole or by range, and cannot run scripts', async (t) =
   const { headers } = await get('');
   assert.deepEqual([headers.get('content-type'), headers.get('content-security-policy')], ['text/html', 'sandbox']);
   assert.equal(await (await backend.request(`/api/fs/stream/a%20b.html?${query}`)).text(), '0123456789');
+});
+
+test('a thumbnail of a large photo is small and upright, and of what cannot be drawn comes the file', async (t) => {
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
+  const photo = sharp({ create: { width: 1_200, height: 900, channels: 3, background: 'grey', noise } });
+  const odd = Buffer.alloc(300_000, 'BM');
+  const { workspace } = createWorkspace(t, {
+    'photo.jpg': await photo.withMetadata({ orientation: 6 }).jpeg().toBuffer(),
+    'odd.bmp': odd,
+  });
+  const get = async (name: string) => {
+    const query = new URLSearchParams({ kind: 'local', path: join(workspace, name) });
+    const response = await backend.request(`/api/fs/thumbnail?${query}`);
+    return Buffer.from(await response.arrayBuffer());
+  };
+  const { width, height } = await sharp(await get('photo.jpg')).metadata();
+  assert.deepEqual([width, height], [200, 267]);
+  assert.deepEqual(await get('odd.bmp'), odd);
 });
 
 test('copying into a project replaces nothing and leaves no half of a folder', async (t) => {

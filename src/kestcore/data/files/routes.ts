@@ -11,6 +11,7 @@ import { mediaTypeOf } from './media-types.ts';
 import { fetchRemoteImage } from './remote-image.ts';
 import type { FileService } from './service.ts';
 import { streamFile } from './stream.ts';
+import { drawThumbnail } from './thumbnail.ts';
 import type { Uploads } from './uploads.ts';
 
 const rootBody = z.object({ root: absolutePathSchema });
@@ -73,6 +74,11 @@ export function fileRoutes(
         streamFile(await files.resolve(query), request.headers.range),
       ),
     ),
+
+    route('GET', '/api/fs/thumbnail', { query: fileRefSchema }, async ({ query }) => {
+      const path = await files.resolve(query);
+      return (await drawThumbnail(path)) ?? streamFile(path, undefined);
+    }),
 
     route('POST', '/api/fs/copy', { body: copyBody }, async ({ body }) =>
       copyInto(await files.resolve({ kind: 'project', ...body.target }), body.file_paths),

@@ -6,3 +6,8 @@ export function buildFileStreamUrl(file: FileRef, name = ''): string {
   const end = name && `/${encodeURIComponent(name)}`;
   return `${getBaseUrl()}/api/fs/stream${end}?${new URLSearchParams(file)}`;
 }
+
+/** The address of a small copy of a picture. */
+export function buildThumbnailUrl(file: FileRef): string {
+  return `${getBaseUrl()}/api/fs/thumbnail?${new URLSearchParams(file)}`;
+}

@@ -13,9 +13,10 @@ export function ImageViewerGroup({ children }: PropsWithChildren) {
   function notePictures({ target, currentTarget }: SyntheticEvent): void {
     if (!(target instanceof Element && target.closest(PICTURE))) return;
     const images = currentTarget.querySelectorAll<HTMLImageElement>(`${PICTURE} img`);
+    const wholeOf = (image: HTMLImageElement) => image.closest<HTMLElement>(PICTURE)?.dataset.whole;
     setPictures(
       Array.from(images, (image) => ({
-        src: image.getAttribute('src') ?? '',
+        src: wholeOf(image) ?? image.getAttribute('src') ?? '',
         alt: image.alt,
         referrerPolicy: 'no-referrer',
       })),

@@ -1,0 +1,32 @@
+import { RawAnswer } from '../../base/http/route.ts';
+import { statRegularFile } from './content.ts';
+
+/** A file this small is its own thumbnail. */
+const SMALL_BYTES = 200_000;
+/** Twice the side that it has in the window, for fine displays. */
+const SIDE = 200;
+
+/**
+ * A small copy of a picture, since a window stands still for seconds while it draws many whole photos. Nothing when the
+ * file is small anyway, or only a browser can draw it.
+ */
+export async function drawThumbnail(path: string): Promise<RawAnswer | undefined> {
+  const { size } = await statRegularFile(path);
+  if (size <= SMALL_BYTES) return undefined;
+  const { default: sharp } = await import('sharp');
+  const small = sharp(path, { failOn: 'truncated' }).autoOrient().resize(SIDE, SIDE, { fit: 'outside' }).webp();
+  const bytes = await small.toBuffer().catch(() => undefined);
+  return (
+    bytes &&
+    new RawAnswer(
+      (response) =>
+        void response
+          .writeHead(200, {
+            'content-type': 'image/webp',
+            'content-length': bytes.length,
+            'cache-control': 'no-store',
+          })
+          .end(bytes),
+    )
+  );
+}
