@@ -4,7 +4,8 @@ import type { ModelProvider } from '../records/provider.ts';
 
 const CAPABILITY_PATTERNS = {
   text: /gpt|claude|gemini|qwen|llama|mistral|deepseek/i,
-  vision: /4o|claude-3|gemini-.*-pro|gemini-.*-flash|gemini-2\.0|qwen-vl|llava|vision/i,
+  vision:
+    /4o|gpt-(4\.1|[5-9])|claude-(?!v?[12]|instant)|gemini-.*-pro|gemini-.*-flash|gemini-2\.0|qwen-vl|llava|vision/i,
   function_calling: /gpt-4|claude-3|gemini|qwen|deepseek/i,
   image_generation: /flux|diffusion|stabilityai|sd-|dall|cogview|janus|midjourney|mj-|imagen/i,
   web_search: /search|perplexity/i,

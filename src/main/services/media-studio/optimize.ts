@@ -6,9 +6,10 @@ import { baseUrlOf, familyOfModel, protocolOf, splitKeys } from '../../../common
 import type { OptimizedPrompt, PromptRequest } from '../../../common/records/media.ts';
 import type { ModelProvider } from '../../../common/records/provider.ts';
 import { createSkillFileService } from '../skills/skill-files.ts';
-import { readReference } from './media-files.ts';
+import { type Reference, readReference } from './media-files.ts';
 
 const TIMEOUT_MS = 90_000;
+const PICTURE_SIDE = 1_000;
 const MAX_SKILLS = 8;
 const MAX_SKILL_LENGTH = 24_000;
 const MAX_RULES_LENGTH = 48_000;
@@ -37,7 +38,7 @@ export async function optimizeMediaPrompt(
     throw new Error('PROMPT_REFERENCE', { cause: error });
   });
   const pictures = references.filter(({ kind }) => kind === 'image' && access.canSee);
-  const attachments = pictures.map(({ bytes, mime }) => ({ type: 'file' as const, data: bytes, mediaType: mime }));
+  const attachments = (await Promise.all(pictures.map(toAttachments))).flat();
 
   const abortSignal = AbortSignal.timeout(TIMEOUT_MS);
   const { text, finishReason } = await generateText({
@@ -52,8 +53,25 @@ export async function optimizeMediaPrompt(
   });
   const prompt = text.replace(/^\s*<think>.*?<\/think>/s, '').trim();
   if (!prompt || finishReason === 'length' || finishReason === 'content-filter') throw new Error('PROMPT_RESPONSE');
-  const referencesUsed = pictures.length;
+  const referencesUsed = attachments.length;
   return { prompt, model: access.name, referencesUsed, referencesIgnored: references.length - referencesUsed };
+}
+
+/** Small and upright, since a photo as it is would be too large for some models. Nothing for one that cannot be drawn. */
+async function toAttachments({ bytes }: Reference) {
+  const { default: sharp } = await import('sharp');
+  const size = { width: PICTURE_SIDE, height: PICTURE_SIDE };
+  const small = sharp(bytes)
+    .autoOrient()
+    .resize({ ...size, fit: 'inside', withoutEnlargement: true });
+  return small
+    .flatten({ background: 'white' })
+    .jpeg()
+    .toBuffer()
+    .then(
+      (data) => [{ type: 'file' as const, data, mediaType: 'image/jpeg' }],
+      () => [],
+    );
 }
 
 async function loadSkillRules(names: readonly string[]): Promise<string[]> {

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { test } from 'node:test';
+import sharp from 'sharp';
 import { startServer } from '../../../../test/support/site.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import type { ModelProvider } from '../../../common/records/provider.ts';
@@ -46,6 +47,27 @@ test('the optimiser asks the first usable text model, in the given language and 
   await assert.rejects(optimizeMediaPrompt({ ...REQUEST, files: ['/no/such.png'] }, [stub.provider], ''), {
     message: 'PROMPT_REFERENCE',
   });
+});
+
+test('the optimiser shows a reference picture to the models that see, small and upright', async () => {
+  using folder = createTemporaryFolder();
+  using stub = await startProvider();
+  const photo = join(folder.path, 'photo.jpg');
+  const held = sharp({ create: { width: 3_000, height: 1_500, channels: 3, background: 'red' } });
+  await held.withMetadata({ orientation: 6 }).toFile(photo);
+  for (const [model, isSeeing] of [
+    ['gpt-5.2', true],
+    ['gpt-4.1-mini', true],
+    ['claude-sonnet-4-5', true],
+    ['claude-2.1', false],
+    ['deepseek-chat', false],
+  ] as const) {
+    const provider = { ...stub.provider, models: [model] };
+    const { referencesUsed } = await optimizeMediaPrompt({ ...REQUEST, files: [photo] }, [provider], '');
+    const [, data] = /data:image\/jpeg;base64,([\w+/=]+)/.exec(JSON.stringify(stub.requests.at(-1))) ?? [];
+    const { width, height } = data ? await sharp(Buffer.from(data, 'base64')).metadata() : {};
+    assert.deepEqual([referencesUsed, width, height], isSeeing ? [1, 500, 1_000] : [0, undefined, undefined], model);
+  }
 });
 
 for (const [message, ...answer] of [
