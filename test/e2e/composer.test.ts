@@ -708,6 +708,12 @@ test('a file that cannot be uploaded is named', async () => {
     area.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }));
   });
   await page.getByText('Upload failed: lost.txt').waitFor();
+  await text.evaluate((area) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([''], 'walk.mov'));
+    area.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  });
+  await page.getByText('walk.mov can’t be pasted').waitFor();
 });
 
 test('dropped and pasted files reach the agent, and the message shows them as chips', async () => {

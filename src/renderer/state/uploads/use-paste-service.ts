@@ -54,7 +54,7 @@ export function findComposer(place: Element): HTMLTextAreaElement | undefined {
 }
 
 function tellRefused(name: string): void {
-  toast.error(`${i18n.t('common.fileAttach.failed')}: ${name}`);
+  toast.warning(i18n.t('common.fileAttach.notPasted', { name }));
 }
 
 function shouldAllowNativePaste(event: ClipboardEvent): boolean {
