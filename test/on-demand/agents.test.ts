@@ -65,7 +65,7 @@ for (const agent of REAL_AGENTS) {
       );
     });
 
-    await t.test('its model gets a photo upright, and half a download as a whole picture', async () => {
+    await t.test('its model gets photos upright and whole, also beside a text', async () => {
       const scene = sharp({
         create: { width: 300, height: 200, channels: 3, background: 'grey', noise: NOISE },
       }).jpeg();
@@ -73,7 +73,10 @@ for (const agent of REAL_AGENTS) {
       // The camera was held upright.
       writeFileSync(photo, await scene.clone().withMetadata({ orientation: 6 }).toBuffer());
       writeFileSync(download, (await scene.toBuffer()).subarray(0, -5_000));
-      await chat.talk('What are these?', { files: [photo, download] });
+      const note = join(chat.workspace, 'note.txt');
+      writeFileSync(note, 'quince');
+      await chat.talk('What are these?', { files: [photo, note, download] });
+      assert.match(stub.requests.at(-1) ?? '', /note\.txt/);
       const sent = (stub.requests.at(-1) ?? '')
         .matchAll(/\/9j\/[\w+/]{1000,}=*/g)
         .map(([data]) => Buffer.from(data, 'base64'));

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import { pathToFileURL } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import type { ContentBlock, PromptRequest } from '@agentclientprotocol/sdk/unstable';
 import type { TipsMessageContent } from '../../../../common/records/tip.ts';
 import { errorMessage } from '../../../../common/values.ts';
@@ -84,8 +84,20 @@ export async function toBlocks(
   const skills = (await context.skills.findAll(conversationId, message.skillNames)).map(quoteSkill);
   const takes = capabilitiesOf(session.connection).prompt;
   const pictureCount = message.paths.filter((path) => isPicture(mediaTypeOf(path))).length;
-  const files = await Promise.all(message.paths.map((path) => toFileBlocks(path, takes, pictureCount, tellUser)));
-  return [...toTextBlocks([...mentions, ...skills, message.guidance ?? '', message.text]), ...files.flat()];
+  const read = await Promise.all(message.paths.map((path) => toFileBlocks(path, takes, pictureCount, tellUser)));
+  const isGemini = session.connection.handshake.agentInfo?.name === 'gemini-cli';
+  return [
+    ...toTextBlocks([...mentions, ...skills, message.guidance ?? '', message.text]),
+    ...(isGemini ? nameFilesBesideMedia(read.flat()) : read.flat()),
+  ];
+}
+
+/** Gemini drops the pictures and sounds of a message that also links to a file. */
+function nameFilesBesideMedia(files: ContentBlock[]): ContentBlock[] {
+  if (!files.some(({ type }) => type === 'image' || type === 'audio')) return files;
+  return files.flatMap((file) =>
+    file.type === 'resource_link' ? toTextBlocks([`[Attached file: ${fileURLToPath(file.uri)}]`]) : file,
+  );
 }
 
 function toTextBlocks(texts: readonly string[]): ContentBlock[] {
