@@ -25,8 +25,8 @@ const { delimiter, dirname, join } = require('node:path');
 const root = join(__dirname, '..');
 const stamp = join(root, 'node_modules/.installed-lock');
 const ownNode = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node');
-/** Disk space for all packages, and for npm's copies of them. */
-const NEEDED_GB = 2;
+/** Disk space for all packages and npm's copies of them, and for those that an update brings. */
+const [ALL_GB, UPDATE_GB] = [2, 0.5];
 /** The settings of npm that lead to the registry. A person's others could change what is installed, or stop it. */
 const LEADS_TO_REGISTRY =
   /^(?:@.*:registry|\/\/.*|_auth(?:Token)?|_password|ca(?:\[\])?|cache|cafile|cert|https?-proxy|key|no-?proxy|offline|proxy|registry|strict-ssl|username)$/;
@@ -47,20 +47,21 @@ if (hasInstalled) {
 module.exports = { hasInstalled, ownNode };
 
 function install(packages) {
-  // npm takes it for a success when a disk is full, and leaves files cut short.
-  const { bavail, bsize } = statfsSync ? statfsSync(root) : {};
-  if (bavail * bsize < NEEDED_GB * 1e9)
-    fail(`The disk is too full for the packages: free ${NEEDED_GB} GB, and try again.`);
-  // Where an installation was cut short, npm takes packages for whole that lack files. So it begins anew.
-  const verb = existsSync(stamp) ? 'install --no-save' : 'ci';
-  rmSync(stamp, { force: true });
   console.log('Installing the packages…');
   const version = `v${packages['node_modules/node'].version}`;
   const nodeRuns = () => String(spawnSync(ownNode, ['--version']).stdout).trim() === version;
   // Ctrl+C and a closed terminal end npm, and us only by way of `fail`: the prompt must not return before npm has ended.
   for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});
 
-  if (process.platform === 'win32' && existsSync(ownNode) && (verb === 'ci' || !nodeRuns())) moveOwnNode();
+  const isUpdate = existsSync(stamp);
+  if (process.platform === 'win32' && existsSync(ownNode) && (!isUpdate || !nodeRuns())) moveOwnNode();
+  // Where an installation was cut short, npm takes packages for whole that lack files. So it begins anew.
+  if (!isUpdate) rmSync(join(root, 'node_modules'), { recursive: true, force: true });
+  // npm takes it for a success when a disk is full, and leaves files cut short. Some network drives tell no size at all.
+  const neededGb = isUpdate ? UPDATE_GB : ALL_GB;
+  const { blocks, bavail, bsize } = statfsSync ? statfsSync(root) : {};
+  if (blocks > 0 && bavail * bsize < neededGb * 1e9)
+    fail(`The disk is too full for the packages: free ${neededGb} GB, and try again.`);
 
   // npm leaves out, without a word, what can't run on the Node.js that runs npm. It has to choose for ours.
   const asOwnNode = JSON.stringify(join(__dirname, 'setup/as-own-node.cjs'));
@@ -69,7 +70,8 @@ function install(packages) {
     NODE_OPTIONS: `${process.env.NODE_OPTIONS || ''} --require ${asOwnNode}`,
     ORVEL_NODE_VERSION: version,
   };
-  runNpm(`${verb} --include=dev --include=optional --ignore-scripts`, env);
+  rmSync(stamp, { force: true });
+  runNpm(`${isUpdate ? 'install --no-save' : 'ci'} --include=dev --include=optional --ignore-scripts`, env);
   // The only script that we need, and so the only one that runs.
   if (!nodeRuns()) runNpm('rebuild node', env);
   if (!nodeRuns()) fail(`The Node.js that came with the packages does not run on this system: ${ownNode}`);

@@ -148,3 +148,30 @@ test('an installation that is broken off on Windows leaves the Node.js there tha
   assert.match(stderr, /could not be installed/);
   assert.deepEqual([status, existsSync(join(folder.path, ownNode))], [1, true]);
 });
+
+test('only an installation that the disk has no room for is refused', { skip: process.platform === 'win32' }, () => {
+  for (const { name, files, gigabytes, blocks = 1, isRefused } of [
+    { name: 'the first one', files: [], gigabytes: [1, 1], isRefused: true },
+    { name: 'the first one, on a drive that tells no size', files: [], gigabytes: [0, 0], blocks: 0 },
+    { name: 'one that begins anew, in place of what was cut short', files: ['cut-short'], gigabytes: [1, 2.1] },
+    { name: 'an update', files: ['.installed-lock'], gigabytes: [1, 1] },
+    { name: 'an update of a full disk', files: ['.installed-lock'], gigabytes: [0.4, 0.4], isRefused: true },
+  ]) {
+    using folder = createTemporaryFolder();
+    const [withPackages, withoutThem] = gigabytes.map((size) => size * 1e9);
+    writeFiles(folder.path, {
+      'package-lock.json': JSON.stringify({ packages: { 'node_modules/node': { version: '500.0.0' } } }),
+      'disk.cjs': `const fs = require('node:fs'); fs.statfsSync = () =>
+        ({ blocks: ${blocks}, bsize: 1, bavail: fs.existsSync('node_modules') ? ${withPackages} : ${withoutThem} });`,
+      ...Object.fromEntries(files.map((file) => [`node_modules/${file}`, ''])),
+    });
+    writeFileSync(join(folder.path, 'npm'), '#!/bin/sh\nexit 1', { mode: 0o755 });
+    cpSync(join(ROOT, 'scripts/install.cjs'), join(folder.path, 'scripts/install.cjs'));
+    const { stderr } = spawnSync(process.execPath, ['--require', './disk.cjs', 'scripts/install.cjs'], {
+      cwd: folder.path,
+      encoding: 'utf8',
+      env: { HOME: folder.path, PATH: [folder.path, process.env.PATH].join(delimiter) },
+    });
+    assert.match(stderr, isRefused ? /too full/ : /could not be installed/, name);
+  }
+});

@@ -67,8 +67,9 @@ export function findReason(error: unknown, dataFolder: string | undefined): Reas
 
 function isFull(folder: string): boolean {
   try {
-    const { bavail, bsize } = statfsSync(folder);
-    return bavail * bsize < FULL_DISK_BYTES;
+    // Some network drives tell no size at all.
+    const { blocks, bavail, bsize } = statfsSync(folder);
+    return blocks > 0 && bavail * bsize < FULL_DISK_BYTES;
   } catch {
     // What is wrong with the folder itself has a reason of its own.
     return false;
