@@ -70,10 +70,19 @@ function install(packages) {
     NODE_OPTIONS: `${process.env.NODE_OPTIONS || ''} --require ${asOwnNode}`,
     ORVEL_NODE_VERSION: version,
   };
+  // Asked for many packages at once, a proxy that refuses the password is asked without end, which can lock the account.
+  // So one question comes first. Without an answer, what npm has kept of former installations may do.
+  const question = runNpm('view node version', env, ['inherit', 'ignore', 'pipe']);
+  if (question.status !== 0) Object.assign(env, { npm_config_offline: 'true', npm_config_loglevel: 'silent' });
+  const mustRun = (command) => {
+    if (runNpm(command, env).status === 0) return;
+    process.stderr.write(question.stderr);
+    fail('The packages could not be installed. Check that the npm registry can be reached, and try again.');
+  };
   rmSync(stamp, { force: true });
-  runNpm(`${isUpdate ? 'install --no-save' : 'ci'} --include=dev --include=optional --ignore-scripts`, env);
+  mustRun(`${isUpdate ? 'install --no-save' : 'ci'} --include=dev --include=optional --ignore-scripts`);
   // The only script that we need, and so the only one that runs.
-  if (!nodeRuns()) runNpm('rebuild node', env);
+  if (!nodeRuns()) mustRun('rebuild node');
   if (!nodeRuns()) fail(`The Node.js that came with the packages does not run on this system: ${ownNode}`);
 
   // npm goes on without a program that it could not fetch.
@@ -100,12 +109,12 @@ function moveOwnNode() {
   });
 }
 
-function runNpm(command, env) {
-  const line = `npm ${command} --no-audit --no-fund --loglevel=error`;
-  const { status } = spawnSync(line, { cwd: root, stdio: 'inherit', shell: true, env });
-  if (status === null || status > 128) fail('The installation was broken off. The next start begins it anew.');
-  if (status !== 0)
-    fail('The packages could not be installed. Check that the npm registry can be reached, and try again.');
+function runNpm(command, env, stdio = 'inherit') {
+  const result = spawnSync(`npm ${command} --no-audit --no-fund`, { cwd: root, stdio, shell: true, env });
+  // Above the numbers of signals are those of npm's own failures.
+  if (result.status === null || (result.status > 128 && result.status < 160))
+    fail('The installation was broken off. The next start begins it anew.');
+  return result;
 }
 
 /**
@@ -129,6 +138,7 @@ function createNpmEnvironment() {
     npm_config_userconfig: userconfig,
     npm_config_globalconfig: globalconfig,
     npm_config_fetch_retries: '1',
+    npm_config_loglevel: 'error',
     npm_config_update_notifier: 'false',
   };
 }

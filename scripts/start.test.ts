@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { execFileSync, spawnSync } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import {
   appendFileSync,
   cpSync,
@@ -11,7 +12,9 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { test } from 'node:test';
+import { startServer } from '../test/support/site.ts';
 import { createTemporaryFolder, writeFiles } from '../test/support/temporary-folder.ts';
 import { ROOT } from './setup/run.ts';
 
@@ -174,4 +177,30 @@ test('only an installation that the disk has no room for is refused', { skip: pr
     });
     assert.match(stderr, isRefused ? /too full/ : /could not be installed/, name);
   }
+});
+
+test('a proxy that refuses the password is asked once, and named', async () => {
+  using folder = createTemporaryFolder();
+  using proxy = await startServer();
+  let questions = 0;
+  proxy.server.on('connect', (_, socket) => {
+    questions += 1;
+    socket.end('HTTP/1.1 407 Proxy Authentication Required\r\nConnection: close\r\n\r\n');
+  });
+  // npm asks for fifteen at once. What has to wait is asked for again and again.
+  const names = ['node', ...Array.from({ length: 20 }, (_, index) => `package-${index}`)];
+  const dependencies = Object.fromEntries(names.map((name) => [name, '1.0.0']));
+  const packages = Object.fromEntries(names.map((name) => [`node_modules/${name}`, { version: '1.0.0' }]));
+  writeFiles(folder.path, {
+    'package.json': JSON.stringify({ dependencies }),
+    'package-lock.json': JSON.stringify({ lockfileVersion: 3, packages: { '': { dependencies }, ...packages } }),
+    '.npmrc': `registry=https://npm.test/\nhttps-proxy=http://me:wrong@127.0.0.1:${proxy.port}\n`,
+  });
+  for (const file of ['install.cjs', 'setup/as-own-node.cjs'])
+    cpSync(join(ROOT, 'scripts', file), join(folder.path, 'scripts', file));
+  const env = { HOME: folder.path, PATH: process.env.PATH };
+  const installing = spawn(process.execPath, ['scripts/install.cjs'], { cwd: folder.path, env });
+  const [words] = await Promise.all([text(installing.stderr), once(installing, 'exit')]);
+  assert.match(words, /407 Proxy Authentication Required.*could not be installed/s);
+  assert.equal(questions, 1);
 });
