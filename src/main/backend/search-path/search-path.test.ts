@@ -43,3 +43,12 @@ test('a slow login shell does not hold up a start that knows its last answer, an
   await changed.promise;
   assert.equal(env.PATH, '/given:/second:/usr/bin:/bin');
 });
+
+test('the first start goes on without a login shell that takes long, and learns its PATH later', async (t) => {
+  const home = createHome(t, 'sleep 6; PATH=/agents:/usr/bin:/bin');
+  const changed = Promise.withResolvers<void>();
+  const env = await home.completePath(changed.resolve);
+  assert.equal(env.PATH, '/bin:/given');
+  await changed.promise;
+  assert.equal(env.PATH, '/given:/agents:/usr/bin:/bin');
+});

@@ -7,15 +7,17 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { logFailure } from '../../base/log/failures.ts';
 import type { JsonStore } from '../../base/storage/json-store.ts';
 
-const SHELL_TIMEOUT_MS = 5_000;
-const SHELL_PATIENCE_MS = 100;
+/** Start-up files that load a version manager have taken 19 s beside our own start. */
+const SHELL_TIMEOUT_MS = 60_000;
+const FIRST_PATIENCE_MS = 5_000;
+const PATIENCE_MS = 100;
 const LOGIN_PATH_KEY = 'system.loginShellPath';
 const MARKER = '__ORVEL_PATH__';
 
 /**
  * A program that the desktop starts lacks the PATH of the person's terminal, where their agents are found. Many shells
- * take a second to tell it. When the last answer is known, a slow one is not waited for: it sets PATH when it comes,
- * and `onLateChange` hears of it if that made a difference.
+ * take a second to tell it. A slow answer is not waited for, least of all when the last one is known: it sets PATH when
+ * it comes, and `onLateChange` hears of it if that made a difference.
  */
 export async function completeSearchPath(
   config: JsonStore,
@@ -49,9 +51,9 @@ export async function completeSearchPath(
     setPath(path ?? remembered);
     if (path && path !== remembered) config.set(LOGIN_PATH_KEY, path).catch(logFailure('[Orvel Rure] PATH not saved:'));
   });
-  if (remembered === undefined) return answered;
   setPath(remembered);
-  await Promise.race([answered, delay(SHELL_PATIENCE_MS)]);
+  const patienceMs = remembered === undefined ? FIRST_PATIENCE_MS : PATIENCE_MS;
+  await Promise.race([answered, delay(patienceMs, undefined, { ref: false })]);
   isLate = true;
 }
 
