@@ -90,6 +90,8 @@ function install(packages) {
   if (missing.length > 0) fail(`These packages could not be fetched: ${missing.join(', ')}. Please try again.`);
   // The stamp must not outlive a power cut that the packages don't. Windows has no such program.
   spawnSync('sync', ['-f', root]);
+  // This process stays for as long as the application runs, and the token of the registry need not.
+  rmSync(dirname(env.npm_config_userconfig), { recursive: true });
 }
 
 /** Windows lets nobody replace or delete a program that runs, as this one may. But it lets us move it. */
