@@ -136,6 +136,8 @@ function createNpmEnvironment() {
     return setting === undefined || LEADS_TO_REGISTRY.test(setting.toLowerCase().replace(/(?!^)_/g, '-'));
   });
   return {
+    // Some companies put their certificate only into the system's store.
+    NODE_USE_SYSTEM_CA: '1',
     ...Object.fromEntries(variables),
     npm_config_userconfig: userconfig,
     npm_config_globalconfig: globalconfig,
