@@ -13,8 +13,7 @@ import lock from './claude-adapter/package-lock.json' with { type: 'json' };
 
 const CLAUDE_ADAPTER = '@agentclientprotocol/claude-agent-acp';
 // The person's own `claude` takes the place of the one that would come as an optional package.
-const INSTALL =
-  'ci --prefix . --omit=optional --legacy-peer-deps --ignore-scripts --no-audit --no-fund --loglevel=error';
+const INSTALL = 'ci --omit=optional --legacy-peer-deps --ignore-scripts --no-audit --no-fund --loglevel=error';
 // Whoever waits for an answer wants to hear soon that there is no network.
 const PATIENCE = '--fetch-retries=1 --fetch-retry-mintimeout=1000 --fetch-timeout=60000';
 
