@@ -26,6 +26,11 @@ export function honourProxyVariables(process: Process): boolean {
   return true;
 }
 
+/** For a browser, which reads the variables itself, but not the logins in them. */
+export function listProxies(env: Variables): URL[] {
+  return ['http', 'https'].flatMap((scheme) => URL.parse(readProxy(env, scheme) ?? '') ?? []);
+}
+
 function readProxy(env: Variables, scheme: string): string | undefined {
   const names = [scheme, 'all'].flatMap((kind) => [`${kind}_proxy`, `${kind.toUpperCase()}_PROXY`]);
   const name = names.find((each) => env[each]?.trim());

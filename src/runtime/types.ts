@@ -294,6 +294,8 @@ export interface ViewsOptions {
   /** A folder for the views alone: they share nothing with the windows. */
   profileFolder: string;
   downloadFolder: string;
+  /** Those that the browser may be sent through, with the logins that they ask for. */
+  proxies?: readonly URL[];
   /** How long their browser stays after the last view. */
   idleMs?: number;
 }

@@ -6,6 +6,8 @@ import type { ViewReport, ViewSource } from '../types.ts';
 import { createSerialQueue, pollUntil } from '../waiting.ts';
 
 const HISTORY_PATIENCE_MS = 1_000;
+/** For each other failure the browser has a page with words. */
+const NAME_REFUSAL = `document.body.firstChild ?? document.body.append('407 Proxy Authentication Required')`;
 const HTML_HEADERS = [
   { name: 'content-type', value: 'text/html; charset=utf-8' },
   { name: 'cache-control', value: 'no-store' },
@@ -26,6 +28,7 @@ export function followNavigation(
   let url = source.url;
   let forgetsHistory = false;
   let lastError: string | undefined;
+  let hasFailed = false;
 
   function noteAddress(address: string): void {
     url = address;
@@ -51,12 +54,18 @@ export function followNavigation(
 
   page.on('Page.frameStartedLoading', ({ frameId }) => frameId === mainFrameId && tell({ type: 'loading-started' }));
   page.on('Page.frameStoppedLoading', ({ frameId }) => frameId === mainFrameId && tell({ type: 'loading-stopped' }));
-  page.on('Page.domContentEventFired', () => tell({ type: 'document-ready' }));
+  page.on('Page.domContentEventFired', () => {
+    if (hasFailed) void page.evaluate(NAME_REFUSAL).catch(ignoreIfGone);
+    tell({ type: 'document-ready' });
+  });
   page.on('Page.loadEventFired', () => tell({ type: 'load-finished' }));
   page.on('Page.navigatedWithinDocument', (event) => event.frameId === mainFrameId && noteAddress(event.url));
   page.on('Page.frameNavigated', ({ frame }) => {
     const isMainFrame = !frame.parentId;
-    if (isMainFrame) noteAddress(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
+    if (isMainFrame) {
+      hasFailed = Boolean(frame.unreachableUrl);
+      noteAddress(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''));
+    }
     if (!frame.unreachableUrl) return;
     const errorCode = lastError ?? 'net::ERR_FAILED';
     lastError = undefined;

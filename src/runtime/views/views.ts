@@ -8,6 +8,7 @@ import { listProfileFolders } from '../browser/profile.ts';
 import type { EmbeddedView, Views, ViewsOptions } from '../types.ts';
 import { createSerialQueue } from '../waiting.ts';
 import { collectDownloads } from './downloads.ts';
+import { answerProxies } from './proxy-login.ts';
 import { attachView } from './view.ts';
 
 const IDLE_MS = 60_000;
@@ -34,6 +35,7 @@ export function createViews(options: ViewsOptions): Views {
   async function start() {
     const started = await launchBrowser(options, (profileFolder) => getViewArguments({ profileFolder }));
     const { browser } = started;
+    await answerProxies(browser, options.proxies ?? []);
     const downloadPath = join(started.profileFolder, 'Incoming');
     browser.on('detached', () => {
       if (running?.browser === browser) running = undefined;

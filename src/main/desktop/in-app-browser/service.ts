@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Duplex } from 'node:stream';
 import { WebSocketServer } from 'ws';
 import { BROWSER_SESSION_PARTITION } from '../../../common/embedded-view.ts';
+import { listProxies } from '../../../common/proxy.ts';
 import { type EmbeddedView, getStandardFolder } from '../../../runtime/index.ts';
 import { createViews } from '../../../runtime/views/views.ts';
 import { logFailure } from '../../base/log/failures.ts';
@@ -16,6 +17,7 @@ export function createViewService(browserPaths: readonly string[], dataFolder: s
     browserPaths,
     profileFolder: join(dataFolder, 'in-app-browser'),
     downloadFolder: getStandardFolder('downloads'),
+    proxies: listProxies(process.env),
   });
   const sockets = new WebSocketServer({ noServer: true });
   const live = new Map<number, { type: string; view: EmbeddedView }>();

@@ -1,0 +1,33 @@
+import { ignoreIfGone, type Session } from '../browser/connection.ts';
+
+/**
+ * Tells the proxies their passwords, for which this browser has nobody to ask. The first page or picture that needs one
+ * is enough for the browser to know it from then on.
+ */
+export async function answerProxies(browser: Session, proxies: readonly URL[]): Promise<void> {
+  const logins = new Map(
+    proxies
+      .filter(({ username }) => username)
+      .map(({ origin, username, password }) => [
+        origin,
+        { username: decodeURIComponent(username), password: decodeURIComponent(password) },
+      ]),
+  );
+  // Each request now waits for our leave.
+  if (logins.size === 0) return;
+  const told = new Set<string>();
+  browser.on('Fetch.requestPaused', ({ requestId }) => {
+    void browser.send('Fetch.continueRequest', { requestId }).catch(ignoreIfGone);
+  });
+  browser.on('Fetch.authRequired', ({ requestId, authChallenge: { source, origin } }) => {
+    // A company may lock the account of somebody who is wrong a few times.
+    if (source === 'Proxy' && told.has(requestId)) logins.delete(origin);
+    const login = source === 'Proxy' ? logins.get(origin) : undefined;
+    if (login) told.add(requestId);
+    const authChallengeResponse = login
+      ? ({ response: 'ProvideCredentials', ...login } as const)
+      : ({ response: 'Default' } as const);
+    void browser.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(ignoreIfGone);
+  });
+  await browser.send('Fetch.enable', { patterns: [{ urlPattern: 'http*' }], handleAuthRequests: true });
+}
