@@ -2,8 +2,11 @@ import { once } from 'node:events';
 import { Worker } from 'node:worker_threads';
 import { ApiError } from './errors.ts';
 
-/** Counts the thread's own processor time, so that a busy machine refuses nothing. */
-const TIME_LIMIT_MS = 30_000;
+/**
+ * Counts the thread's own processor time, so that a busy machine refuses nothing. Large sheets take ten seconds, and three
+ * times that on a slow processor.
+ */
+const TIME_LIMIT_MS = 90_000;
 const MEMORY_LIMIT_BYTES = 1_536 * 1024 * 1024;
 const CHECK_INTERVAL_MS = 250;
 /** At its own limit, Node.js may end the whole process: no thread should ever reach it. */
