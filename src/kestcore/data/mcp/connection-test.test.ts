@@ -115,7 +115,7 @@ for (const { name, transport, expected } of [
   {
     name: 'an address where nobody listens cannot be reached',
     transport: { type: 'http', url: 'http://127.0.0.1:2/mcp' },
-    expected: { success: false, code: 'MCP_CONNECTION_FAILED' },
+    expected: { success: false, code: 'MCP_CONNECTION_FAILED', error: 'connect ECONNREFUSED 127.0.0.1:2' },
   },
 ]) {
   test(name, async () => {

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { McpTransport } from '../../../common/records/mcp.ts';
-import { errorMessage, isRecord, parseJson } from '../../../common/values.ts';
+import { isRecord, parseJson, rootMessage } from '../../../common/values.ts';
 import {
   isSecretName,
   type ReplaceSecret,
@@ -36,7 +36,7 @@ export function maskAddress(url: string): string {
 /** Servers and libraries quote the address or the token that they refuse. */
 export function describeMcpFailure(error: unknown, transport: McpTransport): string {
   const values = Object.values(secretsOf(transport)).map((value) => value.replace(/^(Bearer|Basic) /i, ''));
-  return withoutSecrets(errorMessage(error), values);
+  return withoutSecrets(rootMessage(error), values);
 }
 
 /** The configuration text repeats the transport's secrets. */

@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { PROTOCOLS } from '../../../../test/support/chat-platforms/protocols.ts';
@@ -27,3 +28,13 @@ for (const plugin_id of ['slack', 'discord', 'lark', 'dingtalk'] as const) {
     await waitFor('the tunnel', () => asked.includes('sockets.invalid:443'));
   });
 }
+
+test('telegram: a proxy that refuses the password is named', async () => {
+  using proxy = await startServer();
+  proxy.server.on('connect', (_, socket) => socket.end('HTTP/1.1 407 Proxy Authentication Required\r\n\r\n'));
+  const env = { KESTCORE_TELEGRAM_API_URL: 'https://bots.invalid', https_proxy: `http://127.0.0.1:${proxy.port}` };
+  await using backend = await startTestBackend({ env });
+  const form = { plugin_id: 'telegram', token: SECRET };
+  const { error } = await backend.call<{ error: string }>('POST', '/api/channel/plugins/test', form);
+  assert.match(error, /cannot be reached: .*407/);
+});

@@ -39,7 +39,8 @@ export function getMcpErrorMessage(
     method: details.method || 'request',
     defaultValue: base,
   });
-  // What the server said last is usually what it lacks.
-  const said = failure.code === 'MCP_COMMAND_START_FAILED' && failure.error?.slice(-SAID_LENGTH).trim();
+  // What the server, or a proxy before it, said last is usually what it lacks.
+  const isQuoted = failure.code === 'MCP_COMMAND_START_FAILED' || failure.code === 'MCP_CONNECTION_FAILED';
+  const said = isQuoted && failure.error?.slice(-SAID_LENGTH).trim();
   return said ? `${text}\n${said}` : text;
 }

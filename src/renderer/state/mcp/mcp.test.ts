@@ -47,6 +47,7 @@ test('a failed check is told by its code', () => {
       },
       /failed to start npx.*Please provide a URL$/s,
     ],
+    [{ code: 'MCP_CONNECTION_FAILED', error: 'Proxy response (407)' }, /could not reach.*\(407\)$/s],
     [{ code: 'OTHER', error: 'Its own words' }, /^Its own words$/],
     [{}, /Last test failed/],
   ] as const) {

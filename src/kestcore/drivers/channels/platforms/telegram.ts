@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { Api } from 'grammy';
+import { Api, HttpError } from 'grammy';
 import type { Message, MessageEntity, Update, User } from 'grammy/types';
 import { limitAnswers } from '../../../../common/limited-fetch.ts';
 import { splitCode } from '../chat/text.ts';
@@ -69,7 +69,10 @@ function createApi(token: string, signal: AbortSignal): Api {
       limitAnswers()(url, { ...init, signal: AbortSignal.any([signal, AbortSignal.timeout(2_000 * POLL_SECONDS)]) }),
   });
   api.config.use(async (call, method, payload) => {
-    const answer = await call(method, payload);
+    const answer = await call(method, payload).catch((error: unknown) => {
+      // It only says that the request failed.
+      throw error instanceof HttpError ? error.error : error;
+    });
     if (answer.ok) return answer;
     const waitSeconds = answer.parameters?.retry_after;
     throw waitSeconds ? new RateLimit(waitSeconds) : toFailure(answer.error_code, answer.description);
