@@ -205,7 +205,9 @@ test('a secret answer is masked, and is left in no log and no file', async () =>
   page.on('console', (line) => logged.push(line.text()));
   await openChat();
   await view.send('secret');
-  await messages.locator('input[type="password"]').fill(secret);
+  const answer = messages.getByTestId('message-question').getByRole('textbox');
+  await answer.fill(secret);
+  assert.equal(await answer.inputValue(), '•'.repeat(secret.length));
   const kept = await page.evaluate(async () => {
     await new Promise((resolve) => setTimeout(resolve, 300));
     return JSON.stringify([localStorage, sessionStorage]);

@@ -40,11 +40,14 @@ test('the owner connects a bot, approves a chat user who then gets answers, and 
   await card.getByLabel('Bot Token').fill(WRONG_SECRET);
   await button('Test').click();
   await page.getByText('Unauthorized').waitFor();
-  await card.getByLabel('Bot Token').fill(SECRET);
+  const token = card.getByLabel('Bot Token');
+  await token.fill(SECRET.slice(1));
+  await token.press('Home');
+  await page.keyboard.type(SECRET.slice(0, 1));
   // What is typed outlives a look elsewhere.
   await page.getByRole('tab', { name: 'WebUI' }).click();
   await openChannels();
-  assert.equal(await card.getByLabel('Bot Token').inputValue(), SECRET);
+  assert.equal(await token.inputValue(), '•'.repeat(SECRET.length));
   await button('Test').click();
   await card.getByText('@helper_bot').waitFor();
   // Nothing was chosen, so the first model on offer answers.
@@ -57,7 +60,7 @@ test('the owner connects a bot, approves a chat user who then gets answers, and 
   await card.getByText(/[A-Z2-9]{8}/.exec(telegram.sent.at(-1) ?? '')?.[0] ?? 'a code').waitFor();
   await doubleClickFirst(button('Approve'));
   await card.getByText('Authorized Users').waitFor();
-  assert.ok(await card.getByLabel('Bot Token').isDisabled());
+  assert.ok(await token.isDisabled());
   telegram.write({ text: 'Hi' });
   await telegram.waitForText(/Hello from the stub/);
 

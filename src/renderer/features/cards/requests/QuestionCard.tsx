@@ -5,6 +5,7 @@ import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import type { AskQuestion } from '../../../../common/records/confirmation.ts';
 import type { ChatMessage } from '../../../../common/records/message.ts';
 import { Checkbox, Input, Radio } from '../../../base/kit/index.ts';
+import { SecretInput } from '../../../base/widgets/SecretInput.tsx';
 import card from '../parts/card.module.css';
 import { AnswerForm } from './AnswerForm.tsx';
 import { createBegunAnswer } from './begun-answer.ts';
@@ -84,7 +85,7 @@ function Question(props: QuestionProps) {
   const [isOtherClicked, setOtherClicked] = useState(false);
   const ownAnswer = useRef<ComponentRef<typeof Input>>(null);
   const hasOptions = Boolean(question.options?.length);
-  const TextInput = readQuestionFlags(question).isSecret ? Input.Password : Input;
+  const TextInput = readQuestionFlags(question).isSecret ? SecretInput : Input;
 
   function callOwnAnswer(): void {
     setOtherClicked(true);

@@ -9,6 +9,7 @@ import { Input, InputNumber, Switch, toast } from '../../../base/kit/index.ts';
 import { resolveAssetUrl } from '../../../base/platform/asset-url.ts';
 import { asText } from '../../../base/values/fields.ts';
 import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
+import { SecretInput } from '../../../base/widgets/SecretInput.tsx';
 import styles from '../channels.module.css';
 import { ChannelCard } from './ChannelCard.tsx';
 import {
@@ -97,7 +98,7 @@ function ExtensionField({
         />
       );
     }
-    const Text = field.type === 'password' ? Input.Password : Input;
+    const Text = field.type === 'password' ? SecretInput : Input;
     return (
       <Text
         id={id}

@@ -5,6 +5,7 @@ import type { ChannelPluginStatus } from '../../../../common/records/channel.ts'
 import { SettingRow } from '../../../base/forms/Section.tsx';
 import { Button, Input, Tooltip } from '../../../base/kit/index.ts';
 import { openExternalUrl } from '../../../base/platform/external-link.ts';
+import { SecretInput } from '../../../base/widgets/SecretInput.tsx';
 import type { ChannelActions } from '../cards/statuses.ts';
 import styles from '../channels.module.css';
 import {
@@ -56,7 +57,7 @@ export function CredentialFields({ platform, status, actions, isLocked, typed, o
   function renderField(field: CredentialField) {
     const { name, sample } = field;
     const isMarked = Boolean(namespace && sample);
-    const Text = field.isPlain ? Input : Input.Password;
+    const Text = field.isPlain ? Input : SecretInput;
     const lead = isMarked && t(`${namespace}.devConsoleLink`);
     const label = (
       <>

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next';
 import { Field } from '../../../base/forms/Field.tsx';
 import { Button, Input } from '../../../base/kit/index.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import { SecretInput } from '../../../base/widgets/SecretInput.tsx';
 import styles from './VariablesEditor.module.css';
 import { createVariableRow, findVariablesError, type VariableRow } from './variables.ts';
 
@@ -28,10 +29,9 @@ export function VariablesEditor({ rows, onChange }: { rows: VariableRow[]; onCha
                 aria-label={t('settings.envKeyPlaceholder')}
                 onChange={({ target }) => changeRow(id, { name: target.value })}
               />
-              <Input.Password
+              <SecretInput
                 dir="ltr"
                 value={value}
-                autoComplete="new-password"
                 placeholder={mask || t('settings.envValuePlaceholder')}
                 aria-label={t('settings.envValuePlaceholder')}
                 onChange={({ target }) => changeRow(id, { value: target.value })}

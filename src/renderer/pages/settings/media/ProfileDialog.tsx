@@ -8,6 +8,7 @@ import { FormDialog } from '../../../base/forms/FormDialog.tsx';
 import { AutoComplete, Button, Input, Select } from '../../../base/kit/index.ts';
 import { unwrapBridgeResult } from '../../../base/transport/bridge-result.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
+import { SecretInput } from '../../../base/widgets/SecretInput.tsx';
 import { InterfaceFields } from './InterfaceFields.tsx';
 
 const PLATFORMS: MediaPlatform[] = ['compatible', 'ark'];
@@ -91,10 +92,9 @@ export function ProfileDialog({ kind, profile, onSaved, onClosed }: Props) {
       </Field>
       <Field label={t('apiKey')}>
         {(control) => (
-          <Input.Password
+          <SecretInput
             {...control}
             dir="ltr"
-            autoComplete="off"
             placeholder={t(profile?.hasKey ? 'keepKey' : 'keyPlaceholder')}
             value={draft.apiKey}
             onChange={({ target }) => change({ apiKey: target.value })}

@@ -1,7 +1,7 @@
-import type { ChangeEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Field } from '../../../base/forms/Field.tsx';
 import { Checkbox, Input, Select } from '../../../base/kit/index.ts';
+import { SecretInput } from '../../../base/widgets/SecretInput.tsx';
 import {
   getPlatformAddress,
   getPlatformName,
@@ -30,7 +30,7 @@ export function AccessFields({ form, errors, keyRefusal, isSaved, onChange }: Ac
   const keyProps = {
     dir: 'ltr',
     value: form.api_key,
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onChange({ api_key: target.value }),
+    onChange: ({ target }: { target: { value: string } }) => onChange({ api_key: target.value }),
   };
 
   return (
@@ -82,7 +82,7 @@ export function AccessFields({ form, errors, keyRefusal, isSaved, onChange }: Ac
               onFocus={({ target, relatedTarget }) => relatedTarget && !target.value.includes('\n') && target.select()}
             />
           ) : (
-            <Input.Password {...control} {...keyProps} autoComplete="new-password" />
+            <SecretInput {...control} {...keyProps} />
           )
         }
       </Field>

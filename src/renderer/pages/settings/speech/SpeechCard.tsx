@@ -14,6 +14,7 @@ import { Section } from '../../../base/forms/Section.tsx';
 import { withoutSaved } from '../../../base/forms/unsaved.ts';
 import { AutoComplete, Input, Switch, toast } from '../../../base/kit/index.ts';
 import { KestSelect } from '../../../base/widgets/KestSelect.tsx';
+import { SecretInput } from '../../../base/widgets/SecretInput.tsx';
 import {
   getSpeechSource,
   getSttStreamingSupport,
@@ -163,14 +164,7 @@ function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
         </Field>
       )}
       <Field label={labelOf('settings.speechToTextApiKey', source !== 'custom')}>
-        {(control) => (
-          <Input.Password
-            {...control}
-            {...editing('api_key')}
-            autoComplete="off"
-            onFocus={({ target }) => target.select()}
-          />
-        )}
+        {(control) => <SecretInput {...control} {...editing('api_key')} onFocus={({ target }) => target.select()} />}
       </Field>
       <Field label={t('settings.speechToTextModel')}>
         {(control) =>

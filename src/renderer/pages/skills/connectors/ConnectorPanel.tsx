@@ -4,8 +4,9 @@ import { useTranslation } from 'react-i18next';
 import { type McpServer, toMcpNameKey } from '../../../../common/records/mcp.ts';
 import { Field } from '../../../base/forms/Field.tsx';
 import { toastFailure } from '../../../base/forms/feedback.ts';
-import { Alert, Button, Input } from '../../../base/kit/index.ts';
+import { Alert, Button } from '../../../base/kit/index.ts';
 import { openExternalUrl } from '../../../base/platform/external-link.ts';
+import { SecretInput } from '../../../base/widgets/SecretInput.tsx';
 import { useMcpServerActions } from '../../../state/mcp/actions.ts';
 import { createMcpConnectionTest, type Notices } from '../../../state/mcp/connection-check.ts';
 import { useMcpOAuth } from '../../../state/mcp/oauth.ts';
@@ -101,9 +102,8 @@ export function ConnectorPanel({ connector, servers, setServers, message, onClos
       {needsKey && (
         <Field label={KEY_LABEL}>
           {(control) => (
-            <Input.Password
+            <SecretInput
               {...control}
-              autoComplete="off"
               placeholder={KEY_LABEL}
               value={credential}
               onChange={({ target }) => setCredential(target.value)}
