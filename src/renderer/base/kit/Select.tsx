@@ -18,6 +18,14 @@ const MOVING_ON = {
   },
 };
 
+/**
+ * Where a browser translates the page, other elements take the place of its texts, and the kit, which changes them,
+ * would go on showing the former choice or fail. What is chosen stays as it was written; the list is translated.
+ */
 export function Select<Value>(props: SelectProps<Value> & { ref?: Ref<RefSelectProps> }) {
-  return <KitSelect<Value> {...props} {...(props.mode ? MOVING_ON : LEADING_ON)} />;
+  return (
+    <div translate="no" style={{ display: 'contents' }}>
+      <KitSelect<Value> {...props} {...(props.mode ? MOVING_ON : LEADING_ON)} />
+    </div>
+  );
 }

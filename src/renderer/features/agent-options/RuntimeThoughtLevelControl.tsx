@@ -68,7 +68,7 @@ export function RuntimeThoughtLevelControl(props: RuntimeThoughtLevelControlProp
       <div className={styles.header}>
         <span className={styles.level} title={shown?.description}>
           <span className={styles.caption}>{t('agent.thoughtLevel.label')}</span>
-          {isBusy ? t('common.loading') : levelLabel}
+          <span>{isBusy ? t('common.loading') : levelLabel}</span>
         </span>
         {modelControl}
         {modelControl && findChoice(option.options, AUTO) && (

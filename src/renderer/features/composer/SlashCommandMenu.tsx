@@ -47,7 +47,7 @@ function RowLabel({ row: { label, highlightIndices = [] } }: { row: SlashMenuRow
   const [start = 0] = highlightIndices;
   const end = start + highlightIndices.length;
   return (
-    <EllipsisText dir="auto" className={styles.label}>
+    <EllipsisText dir="auto" className={styles.label} translate="no">
       {label.slice(0, start)}
       {end > start && <mark data-slash-highlight="true">{label.slice(start, end)}</mark>}
       {label.slice(end)}

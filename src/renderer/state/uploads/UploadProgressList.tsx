@@ -22,7 +22,7 @@ export function UploadProgressList({
     <div className={styles.list}>
       <div className={styles.line}>
         <span className={styles.name}>{title}</span>
-        {overall}%
+        <span>{`${overall}%`}</span>
       </div>
       <div className={styles.track} role="progressbar" aria-label={title} aria-valuenow={overall}>
         <div className={styles.bar} style={{ inlineSize: `${overall}%` }} />
@@ -30,7 +30,7 @@ export function UploadProgressList({
       {items.map(({ id, name, percent }) => (
         <div key={id} className={styles.line}>
           <EllipsisText className={styles.name}>{name}</EllipsisText>
-          {percent}%
+          <span>{`${percent}%`}</span>
           <IconButton
             icon={X}
             size="small"

@@ -64,7 +64,7 @@ export function ActivityGroup({ messages, running, hasResult, highlightedMessage
           onToggle={setOpen}
           onInspect={onInspect}
         >
-          {summary}
+          <span>{summary}</span>
           {cancelCount > 0 && <span className={styles.aside}>{t('messages.canceledExecution')}</span>}
         </Disclosure>
       )}

@@ -36,7 +36,7 @@ export function ThinkingMessage({ message: { id, created_at, content } }: { mess
       </Disclosure>
       {isOpen && (
         <p className={clsx(card.branch, card.secondary, styles.thought)} {...following}>
-          {content.content}
+          <span>{content.content}</span>
           {!isDone && <StreamCursor />}
         </p>
       )}

@@ -39,7 +39,7 @@ export function MessageAcpTerminalOutput({ message }: { message: ChatMessage<'ac
         </div>
         <span className={clsx(card.line, styles.status)} data-tone={status.tone} data-testid="terminal-card-status">
           <StatusDot tone={status.tone} isBusy={!exit_status} />
-          {status.text}
+          <span>{status.text}</span>
         </span>
         {!exit_status && <StopButton conversation_id={conversation_id} terminal_id={terminal_id} />}
       </div>

@@ -20,13 +20,13 @@ export function MessageOrigin({ content }: { content: TextMessageContent }) {
       {cronMeta && (
         <p className={clsx(card.line, card.caption)} title={cronMeta.cron_job_name}>
           <Clock size={14} aria-hidden />
-          {formatDateTime(cronMeta.triggered_at, i18n.language, TRIGGER_TIME)}
+          <span>{formatDateTime(cronMeta.triggered_at, i18n.language, TRIGGER_TIME)}</span>
         </p>
       )}
       {teammateMessage && senderName && (
         <p className={clsx(card.line, card.caption)} style={{ color: 'var(--member-ink, var(--text-secondary))' }}>
           <TeammateSenderAvatar {...content} />
-          {senderName === TEAM_SYSTEM_SENDER ? t('team.systemNotice.sender') : senderName}
+          <span>{senderName === TEAM_SYSTEM_SENDER ? t('team.systemNotice.sender') : senderName}</span>
         </p>
       )}
     </>

@@ -81,7 +81,7 @@ export function WeixinLogin({ status, actions }: { status?: ChannelPluginStatus;
         <QRCode value={login.qrData} size={160} />
         <p className={styles.line}>
           {login.isScanned && <Spinner />}
-          {t(login.isScanned ? 'settings.weixin.scanned' : 'settings.weixin.scanPrompt')}
+          <span>{t(login.isScanned ? 'settings.weixin.scanned' : 'settings.weixin.scanPrompt')}</span>
         </p>
       </div>
     );

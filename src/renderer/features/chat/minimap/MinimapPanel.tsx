@@ -91,11 +91,11 @@ const TurnLines = memo(function TurnLines({ item, keyword }: { item: MinimapItem
         #{item.index}
       </bdi>
       <span className={styles.question}>
-        Q: <bdi>{highlight(item.questionRaw)}</bdi>
+        Q: <bdi translate="no">{highlight(item.questionRaw)}</bdi>
       </span>
       {item.answerRaw && (
         <span className={styles.answer}>
-          A: <bdi>{highlight(item.answerRaw)}</bdi>
+          A: <bdi translate="no">{highlight(item.answerRaw)}</bdi>
         </span>
       )}
     </>

@@ -61,7 +61,7 @@ export function DraftBox(props: CommandQueuePanelProps) {
             className={clsx(styles.mode, queue.mode === 'auto' && styles.auto)}
             {...arm(queue.toggleMode)}
           >
-            {t(`mode.${queue.mode}`)}
+            <span>{t(`mode.${queue.mode}`)}</span>
             <ArrowLeftRight size={12} aria-hidden />
           </button>
         </Tooltip>

@@ -32,7 +32,7 @@ export function HighlightLayer({ text, ranges }: HighlightLayerProps) {
   });
 
   return (
-    <div ref={layerRef} className={styles.layer} aria-hidden>
+    <div ref={layerRef} className={styles.layer} translate="no" aria-hidden>
       {ranges.map(({ start, end }, index) => (
         <Fragment key={start}>
           {text.slice(ranges[index - 1]?.end ?? 0, start)}

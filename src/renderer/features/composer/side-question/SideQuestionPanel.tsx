@@ -47,7 +47,7 @@ export function SideQuestionPanel({ question, answer, anchorRef, parentTaskRunni
       <div role="dialog" aria-label={title} className={styles.panel} style={placement}>
         <header className={styles.note}>
           <h2 className={styles.title}>{title}</h2>
-          {parentTaskRunning && t('conversation.sideQuestion.parentTaskRunning')}
+          {parentTaskRunning && <span>{t('conversation.sideQuestion.parentTaskRunning')}</span>}
         </header>
         <p dir={findDirection(question)} className={styles.question}>
           {question}

@@ -60,7 +60,9 @@ function Line({ line, numbers }: { line?: NumberedLine; numbers: (number | undef
   return (
     <div className={styles.line} data-kind={line?.kind ?? 'gap'}>
       {line?.kind !== 'hunk' && [...numbers.entries()].map(([side, number]) => <i key={side} data-number={number} />)}
-      <span>{words.map(([place, { text, isChanged }]) => (isChanged ? <mark key={place}>{text}</mark> : text))}</span>
+      <span translate="no">
+        {words.map(([place, { text, isChanged }]) => (isChanged ? <mark key={place}>{text}</mark> : text))}
+      </span>
     </div>
   );
 }

@@ -28,7 +28,7 @@ export function SearchHit({ hit, keyword, onOpen }: { hit: MessageSearchHit; key
           <time className={styles.time}>{formatDateTime(message_created_at, i18n.language, TIME_FORMAT)}</time>
         )}
       </span>
-      <span className={styles.snippet} dir={findDirection(text)}>
+      <span className={styles.snippet} dir={findDirection(text)} translate="no">
         {highlightKeyword(buildSearchSnippet(text, keyword), keyword)}
       </span>
     </button>

@@ -28,7 +28,10 @@ export function RunHistory({ job }: { job: CronJob }) {
   const ids = conversations.flatMap(({ id, extra }) => (extra.is_cron_run ? id : []));
   if (picked && ids.length === 0) setPicked(undefined);
   const selected = picked?.filter((id) => ids.includes(id));
-  const nextRun = job.enabled && job.state.next_run_at_ms;
+  const nextRun =
+    job.enabled &&
+    job.state.next_run_at_ms &&
+    t('cron.nextRunAt', { time: formatCronTime(job.state.next_run_at_ms, i18n.language) });
 
   function confirmDeletion(doomed: string[]): void {
     dialog.confirm({
@@ -65,10 +68,7 @@ export function RunHistory({ job }: { job: CronJob }) {
     <Section title={t('cron.detail.history')} action={ids.length > 0 && controls}>
       {isLoading && <Skeleton />}
       {!isLoading && conversations.length === 0 && (
-        <p className={styles.quiet}>
-          {t('cron.detail.noHistory')}
-          {nextRun ? ` · ${t('cron.nextRunAt', { time: formatCronTime(nextRun, i18n.language) })}` : ''}
-        </p>
+        <p className={styles.quiet}>{[t('cron.detail.noHistory'), nextRun].filter(Boolean).join(' · ')}</p>
       )}
       {selected && (
         <Checkbox

@@ -59,7 +59,7 @@ export function TaskFacts({ job, actions }: { job: CronJob; actions: CronJobActi
         <bdi>{describeCronSchedule(job, t)}</bdi>
       </Fact>
       <Fact label={t('cron.page.form.executionMode')}>
-        {t(mode.label)}
+        <span>{t(mode.label)}</span>
         <Info size={14} className={styles.quiet} aria-hidden />
         <p className={styles.explanation}>{t(mode.description)}</p>
       </Fact>

@@ -44,7 +44,7 @@ function DrawnTaskRow({ job, actions }: TaskRowProps) {
           <span className={styles.schedule} title={wording ? `${wording} · ${nextRun}` : nextRun}>
             <bdi>{wording}</bdi>
             {wording && ' · '}
-            {nextRun}
+            <span>{nextRun}</span>
           </span>
         </span>
       </Link>
