@@ -3,7 +3,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { z } from 'zod';
 import { AnswerTooLargeError, limitAnswers } from '../../../common/limited-fetch.ts';
 import type { McpTransport } from '../../../common/records/mcp.ts';
-import { errorMessage, isRecord } from '../../../common/values.ts';
+import { errorMessage, fieldsOf } from '../../../common/values.ts';
 import { withoutSecrets } from '../../base/secrets/service.ts';
 import { untilAborted } from '../../base/waiting.ts';
 import { secretsOf } from './secret-fields.ts';
@@ -112,12 +112,16 @@ async function listTools(client: Client): Promise<McpTool[]> {
   throw new Error('The server lists tools without end');
 }
 
+/** With which status an HTTP request was refused. A server's own errors have their code, any number, in the same field. */
+export function httpStatusOf(error: unknown): number | undefined {
+  const { code, name } = fieldsOf(error);
+  return typeof code === 'number' && code >= 300 && name !== 'McpError' ? code : undefined;
+}
+
 /** Whether the server refused a request for want of a sign-in, or of one that is still good. */
 export function isSignInRefused(error: unknown): boolean {
   // The older of the two web transports tells the status only in words.
-  return (
-    (isRecord(error) && error.code === 401) || errorMessage(error).startsWith('Error POSTing to endpoint (HTTP 401)')
-  );
+  return httpStatusOf(error) === 401 || errorMessage(error).startsWith('Error POSTing to endpoint (HTTP 401)');
 }
 
 /** The library's errors do not say which request they answer. */

@@ -1,7 +1,7 @@
 import { parse } from 'node:path';
 import type { McpConnectionTest, McpTransport } from '../../../common/records/mcp.ts';
 import { hasErrorCode, isRecord } from '../../../common/values.ts';
-import { connectMcpServer, isSignInRefused } from './client.ts';
+import { connectMcpServer, httpStatusOf, isSignInRefused } from './client.ts';
 import { describeMcpFailure } from './secret-fields.ts';
 
 const TIMEOUT_SECONDS = 30;
@@ -43,10 +43,10 @@ export async function testConnection(
 
 function explain(error: unknown, transport: McpTransport): Partial<McpConnectionTest> {
   if (isSignInRefused(error)) return { needs_auth: true };
+  const status = httpStatusOf(error);
+  if (status) return { code: 'MCP_HTTP_ERROR', details: { status } };
   const { code, method, syscall } = isRecord(error) ? error : {};
-  // The library puts HTTP statuses and the negative codes of JSON-RPC into the same field.
   const number = typeof code === 'number' ? code : 0;
-  if (number >= 300 && number < 600) return { code: 'MCP_HTTP_ERROR', details: { status: number } };
   if (number < -1 && number !== CONNECTION_CLOSED) return { code: 'MCP_RPC_ERROR', details: { method } };
   if (transport.type !== 'stdio') {
     const isUnreachable = error instanceof TypeError || (number === 0 && isRecord(error) && 'event' in error);

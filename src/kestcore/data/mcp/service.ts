@@ -18,7 +18,7 @@ import {
 } from './secret-fields.ts';
 import { createMcpStore, type StoredServer } from './store.ts';
 
-export { connectMcpServer, isSignInRefused, type McpTool } from './client.ts';
+export { connectMcpServer, httpStatusOf, isSignInRefused, type McpTool } from './client.ts';
 export { mcpServerRefSchema } from './schemas.ts';
 export { describeMcpFailure } from './secret-fields.ts';
 

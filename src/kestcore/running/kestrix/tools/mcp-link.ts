@@ -1,7 +1,13 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { McpTransport } from '../../../../common/records/mcp.ts';
-import { isRecord } from '../../../../common/values.ts';
-import { connectMcpServer, describeMcpFailure, isSignInRefused, type McpTool } from '../../../data/mcp/service.ts';
+import { fieldsOf } from '../../../../common/values.ts';
+import {
+  connectMcpServer,
+  describeMcpFailure,
+  httpStatusOf,
+  isSignInRefused,
+  type McpTool,
+} from '../../../data/mcp/service.ts';
 
 // Shorter than the time that the backend gives a session to open.
 const START_TIMEOUT_MS = 60_000;
@@ -72,8 +78,8 @@ export function createMcpLink(transport: McpTransport, workspace: string, onChan
 
   /** The library does not say with which status a server refused, and many refuse without a word. */
   function describe(error: unknown): string {
-    const status = isRecord(error) && Number(error.code) >= 400 ? ` (HTTP ${error.code})` : '';
-    return describeMcpFailure(error, transport).trim() + status;
+    const status = httpStatusOf(error);
+    return describeMcpFailure(error, transport).trim() + (status ? ` (HTTP ${status})` : '');
   }
 
   function tell(error: unknown): Error {
@@ -97,6 +103,6 @@ export function createMcpLink(transport: McpTransport, workspace: string, onChan
 
 /** A server that has restarted no longer knows our session, and one that is down takes no connection. */
 function wasTurnedAway(error: unknown): boolean {
-  if (!isRecord(error)) return false;
-  return error.code === 400 || error.code === 404 || (isRecord(error.cause) && error.cause.code === 'ECONNREFUSED');
+  const status = httpStatusOf(error);
+  return status === 400 || status === 404 || fieldsOf(fieldsOf(error).cause).code === 'ECONNREFUSED';
 }

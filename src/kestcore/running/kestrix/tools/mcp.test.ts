@@ -8,6 +8,7 @@ import { z } from 'zod';
 import { startTestEngine } from '../../../../../test/support/kestrix-engine.ts';
 import { startServer } from '../../../../../test/support/site.ts';
 import { createTemporaryFolder } from '../../../../../test/support/temporary-folder.ts';
+import { fieldsOf } from '../../../../common/values.ts';
 import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { startMcpServers } from './mcp.ts';
 
@@ -36,14 +37,15 @@ const ODD_SCHEMAS = {
 };
 
 /** Says of its tools whatever it is given, which the library's own server would refuse. */
-async function startOddServer(schemas: Record<string, unknown>) {
+async function startOddServer(schemas: Record<string, unknown>, onCall = (_input: unknown) => {}) {
   return startServer(async (request, response) => {
     const server = new Server({ name: 'odd', version: '1' }, { capabilities: { tools: {} } });
     const tools = Object.entries(schemas).map(([name, inputSchema]) => ({ name, inputSchema }));
     server.setRequestHandler(z.object({ method: z.literal('tools/list') }), () => ({ tools }));
-    server.setRequestHandler(CallToolRequestSchema, ({ params }) => ({
-      content: [{ type: 'text', text: JSON.stringify(params.arguments) }],
-    }));
+    server.setRequestHandler(CallToolRequestSchema, ({ params }) => {
+      onCall(params.arguments);
+      return { content: [{ type: 'text', text: JSON.stringify(params.arguments) }] };
+    });
     const transport = new StreamableHTTPServerTransport({ enableJsonResponse: true });
     await server.connect(transport);
     await transport.handleRequest(request, response);
@@ -96,3 +98,24 @@ for (const [protocol, model, isLimited] of [
     folder.remove();
   });
 }
+
+test('a tool that fails with a number like an HTTP status has run once, and its server stays up', async () => {
+  using folder = createTemporaryFolder();
+  await using engine = await startTestEngine(folder.path);
+  const codes: unknown[] = [];
+  using web = await startOddServer({ invite: field({ type: 'number' }) }, (input) => {
+    const code = fieldsOf(input).field;
+    codes.push(code);
+    throw Object.assign(new Error('The guest has no address'), { code });
+  });
+  const session = await engine.open({
+    mcpServers: [{ type: 'http', name: 'web', url: `http://127.0.0.1:${web.port}`, headers: [] }],
+  });
+  const calls = [400, 401, 404].map((code) => ({ name: 'mcp__web__invite', input: { field: code } }));
+  assert.deepEqual(
+    await session.call(...calls),
+    [400, 401, 404].map((code) => `MCP error ${code}: The guest has no address`),
+  );
+  assert.deepEqual(codes, [400, 401, 404]);
+  assert.doesNotMatch(JSON.stringify(session.updates()), /"name":"web","status":"failed"/);
+});
