@@ -195,6 +195,21 @@ for (const agent of REAL_AGENTS) {
       assert.doesNotMatch(stub.requests.at(-1) ?? '', /conversation_so_far|Leave a mark/);
     });
 
+    await t.test(
+      'a word on what it does by itself reaches it in between',
+      { skip: !agent.runInBackground },
+      async () => {
+        await setMode(agent.freeMode);
+        stub.reply(agent.runInBackground?.('sleep 1') ?? [], ['It runs.'], agent.run('sleep 3'), ['It is mended.']);
+        await chat.talk('Run the tests in the background');
+        const turn_id = await waitFor('its own turn', async () => (await chat.read()).runtime?.turn_id);
+        await chat.send('Leave the tests alone');
+        assert.match((await chat.outcomeOf({ turn_id })).text, /It is mended/);
+        assert.match(stub.requests.at(-1) ?? '', /Leave the tests alone/);
+        assert.doesNotMatch(stub.requests.at(-1) ?? '', /It is mended/);
+      },
+    );
+
     await t.test('what it does after its turn asks, and is stored', { skip: !agent.runInBackground }, async () => {
       await setMode(agent.askingMode);
       const path = join(chat.workspace, 'late.txt');

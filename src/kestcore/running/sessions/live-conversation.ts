@@ -111,7 +111,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
     const session = agent.getSession();
     if (!turn && session && !halting) {
       const next = openTurn();
-      track(next, 'agent', [], () => next.follow(session));
+      track(next, 'agent', () => next.follow(session));
     }
     return turn?.hear();
   }
@@ -122,10 +122,10 @@ export function createLiveConversation(context: SessionContext, connections: Con
   }
 
   function begin(next: Turn, message: UserMessage, following: UserMessage[]): void {
-    track(next, message.origin, following, () => next.run(message));
+    track(next, message.origin, () => next.run(message, following));
   }
 
-  function track(next: Turn, origin: Origin, following: UserMessage[], run: () => ReturnType<Turn['run']>): void {
+  function track(next: Turn, origin: Origin, run: () => ReturnType<Turn['run']>): void {
     store.openTurn(id, next.id);
     conversations.touch(id);
     turn = next;
@@ -136,7 +136,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
       })
       .then(({ outcome, unread }) => {
         try {
-          complete(next, outcome.state, [...following, ...unread]);
+          complete(next, outcome.state, unread);
         } finally {
           void doors.turnEnds.tell({
             conversationId: id,
@@ -173,7 +173,7 @@ export function createLiveConversation(context: SessionContext, connections: Con
 
   function beginWaiting(message: UserMessage, following: UserMessage[]): void {
     const next = openTurn();
-    messages.update(id, message.id, { backend_turn_id: next.id });
+    for (const taken of [message, ...following]) messages.update(id, taken.id, { backend_turn_id: next.id });
     begin(next, message, following);
   }
 

@@ -285,7 +285,7 @@ test('an agent that refused for want of a sign-in is started anew with the next 
   assert.notEqual((await chat.talk('pid')).text, first);
 });
 
-test('a message in mid-turn is unread until the agent takes it up, or else gets the next turn', async () => {
+test('a message in mid-turn is unread until the agent takes it up, or else begins the next turn', async () => {
   const chat = await backend.openChat({ flags: ['--steering'] });
   const waitForFile = (name: string) => `run until [ -e ${name} ]; do sleep 0.02; done`;
   const first = await chat.send(`say ready ; ${waitForFile('a')} ; listen ; ${waitForFile('b')}`);
@@ -299,11 +299,21 @@ test('a message in mid-turn is unread until the agent takes it up, or else gets 
   await chat.waitForText(first, 'Heard: turn left');
   assert.equal(await statusOf(steered.msg_id), 'finish');
 
-  const late = await chat.send('say afterwards');
+  const late = [await chat.send('listen'), await chat.send('turn right')];
   writeFileSync(join(chat.workspace, 'b'), '');
   const next = await waitFor('the next turn', () => chat.framesOf('start')[1]?.turn_id);
-  assert.equal((await chat.outcomeOf({ turn_id: next })).text, 'afterwards');
-  assert.equal(await statusOf(late.msg_id), 'finish');
+  assert.equal((await chat.outcomeOf({ turn_id: next })).text, 'Heard: turn right');
+  for (const { msg_id } of late) assert.equal(await statusOf(msg_id), 'finish');
+});
+
+test('what is written while an agent goes on by itself reaches it at once and in order', async () => {
+  const chat = await backend.openChat({ flags: ['--steering'] });
+  await chat.talk('say Started ; later slow 200 50');
+  const turn_id = await waitFor('the turn', async () => (await chat.read()).runtime?.turn_id);
+  await waitFor('its work', () => chat.textOf(turn_id));
+  await chat.send('listen');
+  await chat.send('turn left');
+  assert.match((await chat.outcomeOf({ turn_id })).text, /Heard: turn left/);
 });
 
 test('attachments, mentions and selected skills reach the agent; the bubble gets only markers', async () => {

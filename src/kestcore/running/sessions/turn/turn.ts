@@ -26,7 +26,7 @@ import {
 } from './outcome.ts';
 import { buildPrompt } from './prompt.ts';
 import { createSteering } from './steering.ts';
-import { storeUserMessage, type UserMessage } from './user-message.ts';
+import { setUserMessageStatus, storeUserMessage, type UserMessage } from './user-message.ts';
 
 const STOP_GRACE_MS = 5_000;
 // The protocol has no word for the end of work that no prompt began, and only Codex has one of its own.
@@ -61,7 +61,9 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
       queueMicrotask(() => prompted && cancel(cut));
     },
   });
-  const steering = createSteering(context, conversationId, transcript.addTip);
+  /** Until an agent that goes on by itself has been quiet for a while, or wants a prompt for what the user has to say. */
+  const hearing = Promise.withResolvers<void>();
+  const steering = createSteering(context, conversationId, transcript.addTip, hearing.resolve);
   /** Set while the agent has the prompt. */
   let prompted: AgentSession | undefined;
   let optionsBefore: readonly ConfigOption[] = [];
@@ -97,6 +99,13 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     return { outcome, unread };
   }
 
+  /** What follows must not overtake the message, and is sent on as soon as the agent has that. */
+  function take(given: UserMessage, following: readonly UserMessage[]): Promise<PromptResponse> {
+    message = given;
+    for (const later of following) steering.send(later);
+    return converse(given);
+  }
+
   async function converse(message: UserMessage): Promise<PromptResponse> {
     // The sender must have its answer before anything else of this turn.
     await afterPendingWork();
@@ -104,7 +113,8 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     context.store.flush();
     stopping.signal.throwIfAborted();
     if (clearCommands.some((name) => message.text.trim() === `/${name}`)) return clearContext();
-    await untilAborted(agent.renewIfOutdated(), stopping.signal);
+    // What the agent does by itself would end with its session.
+    if (!prompted) await untilAborted(agent.renewIfOutdated(), stopping.signal);
     const mayRepeat = () => !transcript.hasOutput() && !stopping.signal.aborted;
     return agent.use((session) => prompt(session, message), { signal: stopping.signal, mayRepeat });
   }
@@ -139,25 +149,30 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
       session.reports.requestBegan(session.options, launchable.conversation.model?.model);
       patience?.stop();
       patience = startPatience(silenceLimitMs(context.settings), onSilence);
-      return untilAborted(session.connection.agent.request('session/prompt', request), session.ended);
+      const answer = session.connection.agent.request('session/prompt', request);
+      steering.open(session);
+      return untilAborted(answer, session.ended);
     });
   }
 
-  /** Hears an agent that works without a prompt, until it has been quiet for a while. */
-  function overhear(session: AgentSession): Promise<PromptResponse> {
-    const quiet = Promise.withResolvers<PromptResponse>();
+  /** Hears an agent that works without a prompt. The first message that it gets meanwhile is the prompt of the same turn. */
+  async function overhear(session: AgentSession): Promise<PromptResponse> {
     prompted = session;
     session.setListener(listener);
-    const end = () => quiet.resolve({ stopReason: 'end_turn' });
+    steering.open(session);
     // Whoever says that it has done may leave a server running.
     const isAtWork = () => requests.count() > 0 || (session.isActive() ?? isWaiting());
-    patience = startPatience(QUIET_MS, () => (isAtWork() ? patience?.renew() : end()));
+    patience = startPatience(QUIET_MS, () => (isAtWork() ? patience?.renew() : hearing.resolve()));
     // An agent that was asked to stop and goes on would else begin a turn of its own again, over and over.
     stopping.signal.addEventListener('abort', () => {
       patience?.stop();
-      patience = startPatience(STOPPED_QUIET_MS, end);
+      patience = startPatience(STOPPED_QUIET_MS, hearing.resolve);
     });
-    return untilAborted(quiet.promise, session.ended);
+    await untilAborted(hearing.promise, session.ended);
+    const [given, ...following] = stopping.signal.aborted || isCorrected ? [] : await steering.settle();
+    if (!given) return { stopReason: 'end_turn' };
+    setUserMessageStatus(context, conversationId, given.id, 'finish');
+    return take(given, following);
   }
 
   function isInCommand(): boolean {
@@ -241,7 +256,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
   function steer(message: UserMessage): void {
     transcript.endBlock();
     storeUserMessage(context, { conversationId, turnId: id, status: 'pending' }, message);
-    steering.send(prompted, message);
+    steering.send(message);
   }
 
   /** For the next turn, which begins before anybody else hears of this one's end. */
@@ -249,15 +264,13 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
     isCorrected = true;
     transcript.endBlock();
     storeUserMessage(context, { conversationId, turnId: id, status: 'pending' }, message);
-    steering.send(undefined, message);
+    steering.close();
+    steering.send(message);
   }
 
   return {
     id,
-    run(given: UserMessage) {
-      message = given;
-      return seeThrough(converse(given));
-    },
+    run: (given: UserMessage, following: readonly UserMessage[]) => seeThrough(take(given, following)),
     follow: (session: AgentSession) => seeThrough(overhear(session)),
     /** For output that comes before this turn's own prompt is out. */
     hear(): TurnListener {
