@@ -34,5 +34,7 @@ export function findAskingMode(option: ConfigOption): string | undefined {
 
 export function findUnattendedMode(agentId: string, options?: readonly ConfigOption[]): string | undefined {
   const modes = findModeOption(options)?.options ?? [];
-  return modes.find(({ value }) => isUnattendedMode(value))?.value ?? EXPECTED_MODES[agentId];
+  // In its "yolo" Kimi still asks before what may do harm.
+  const ownMode = agentId === 'kimi' ? modes.find(({ value }) => value === 'auto') : undefined;
+  return (ownMode ?? modes.find(({ value }) => isUnattendedMode(value)))?.value ?? EXPECTED_MODES[agentId];
 }
