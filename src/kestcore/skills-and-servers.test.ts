@@ -73,7 +73,7 @@ test('a deleted skill goes on working in the conversations that had it, for ever
   const agent = await backend.openChat({ overrides });
   await backend.call('DELETE', '/api/skills/words');
 
-  const locationIn = (text: string) => /- words \((.*?)\)/.exec(text)?.[1] ?? '';
+  const locationIn = (text: string) => join(/Its files are in ([^\s\\]+)\./.exec(text)?.[1] ?? '', 'SKILL.md');
   await engine.talk('Hello');
   const path = locationIn(JSON.stringify(stub.requests.at(-1)?.body));
   stub.reply({ toolCalls: [{ name: 'ReadFile', input: { path } }] });
@@ -89,6 +89,17 @@ test('a deleted skill goes on working in the conversations that had it, for ever
 
   for (const chat of [engine, clone]) await chat.call('DELETE', '');
   assert.deepEqual(readdirSync(join(backend.dataDir, 'conversation-skills')), []);
+});
+
+test('the files of a skill that is chosen in the middle of a chat are read unasked', async () => {
+  await using backend = await startScriptedBackend();
+  using stub = await startProviderStub();
+  const chat = await openEngineChat(backend, stub.provider, { permission: 'default' });
+  writeFiles(backend.dataDir, { 'skills/words/SKILL.md': skillFile('words', ''), 'skills/words/list.md': 'QUINCE' });
+  const path = join(backend.dataDir, 'skills/words/list.md');
+  stub.reply({ toolCalls: [{ name: 'ReadFile', input: { path } }] });
+  await chat.talk('Which word?');
+  assert.match(JSON.stringify(stub.requests.at(-1)?.body), /QUINCE/);
 });
 
 test('an MCP server that is deleted and added again is back in the chats that had it', async () => {

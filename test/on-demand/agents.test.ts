@@ -10,6 +10,7 @@ import { createLongCommand } from '../support/chat.ts';
 import { createRepository } from '../support/git.ts';
 import { startScriptedBackend } from '../support/scripted-backend.ts';
 import { findAssistantOf } from '../support/scripted-conversation.ts';
+import { skillFile } from '../support/skills.ts';
 import { createTeam, driveTeam } from '../support/teams.ts';
 import { createTemporaryFolder, writeFiles } from '../support/temporary-folder.ts';
 import { waitFor } from '../support/wait-for.ts';
@@ -107,6 +108,20 @@ for (const agent of REAL_AGENTS) {
       stub.reply({ name: agent.nameTool?.('orvel', 'orvel_publish_output') ?? '', input: { path: 'marker.txt' } });
       await chat.talk('Hand it over');
       assert.partialDeepStrictEqual(await chat.call('GET', '/artifacts'), [{ payload: { title: 'marker.txt' } }]);
+    });
+
+    await t.test('it reads the files of a skill without asking', { skip: agent.id !== 'claude' }, async () => {
+      const files = { 'SKILL.md': skillFile('words', 'Read list.md.'), 'list.md': 'QUINCE' };
+      writeFiles(join(backend.dataDir, 'skills/words'), files);
+      const skilled = await backend.openChat({ assistantId, overrides: { skill_ids: ['words'] } });
+      await skilled.call('PUT', '/config-options/mode', { value: agent.askingMode });
+      await skilled.talk('Hello');
+      const [, folder = ''] = /Its files are in ([^\s\\]+)\./.exec(stub.requests.at(-1) ?? '') ?? [];
+      for (const place of [folder, join(backend.dataDir, 'skills/words')]) {
+        stub.reply({ name: 'Read', input: { file_path: join(place, 'list.md') } });
+        await skilled.talk('Which word?');
+        assert.match(stub.requests.at(-1) ?? '', /QUINCE/);
+      }
     });
 
     await t.test('it leads a team, and adds whom it has found in the list', { skip: !agent.nameTool }, async () => {

@@ -28,8 +28,6 @@ export interface AssistantSetup {
   profile: ConversationAssistant;
   agentId: string;
   rules: string;
-  /** Names of the skills that it has in every conversation. */
-  ownSkills: string[];
   choices: ConversationOverrides;
 }
 
@@ -182,12 +180,11 @@ export function createAssistantService(
     /** Without a locale, as for a team or a scheduled task, the rules that the user wrote last hold. */
     setUp(id: string, locale?: string, wishes: ConversationOverrides = {}): AssistantSetup {
       const { definition, stored } = requireEntry(id);
-      const { name, name_i18n, avatar, defaults } = definition;
+      const { name, name_i18n, avatar } = definition;
       return {
         profile: { id, name: name_i18n?.[locale ?? DEFAULT_LANGUAGE] ?? name_i18n?.[DEFAULT_LANGUAGE] ?? name, avatar },
         agentId: definition.agent_id,
         rules: readRules(id, locale),
-        ownSkills: defaults.skills.mode === 'fixed' ? defaults.skills.value : [],
         choices: resolveDefaults(definition, stored.preferences, wishes),
       };
     },

@@ -8,7 +8,7 @@ export interface Launch {
   rules: string;
   /** Names of the skills that are on: the chosen ones and the auto-injected ones that were not switched off. */
   skills: string[];
-  /** Those of them that belong to the assistant. The agent is given their text, and only told where the others are. */
+  /** The chosen ones of them. The agent is given their text, and only told where the others are. */
   preloadedSkills?: string[];
   mcpServerIds: string[];
   /** Servers as the window described them. A stored server of the same id is fresher and wins. */

@@ -45,7 +45,7 @@ export async function setUpConversation(parts: SetupParts, request: Creation): P
     agentId: agent.id,
     rules: preset?.rules ?? '',
     skills: skills.map(({ name }) => name),
-    preloadedSkills: preset?.ownSkills,
+    preloadedSkills: choices.skill_ids,
     ...servers,
     model: choices.model,
     mode: choices.permission,

@@ -74,6 +74,13 @@ export function createSkillService(database: Database, dataDir: string, builtinF
   return {
     findAll,
     keepCopies,
+
+    /** Where the files lie of all skills that the user may choose in the conversation, now or later. Some are links. */
+    async listFolders(conversationId: string): Promise<string[]> {
+      const installed = (await readAll()).flatMap((skill) => [skill.folder, realpathSync(skill.folder)]);
+      return [...new Set([copiesOf(conversationId), ...installed])];
+    },
+
     list: async () => (await readAll()).map(describeSkill),
     listImports: history.list,
     isSkillFolder: async (path: string) => (await readAll()).some((skill) => skill.folder === path),

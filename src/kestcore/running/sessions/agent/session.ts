@@ -5,7 +5,7 @@ import type {
 } from '@agentclientprotocol/sdk/unstable';
 import type { SlashCommand } from '../../../../common/records/agent.ts';
 import type { McpServerStatus } from '../../../../common/records/mcp.ts';
-import { errorMessage } from '../../../../common/values.ts';
+import { errorMessage, fieldsOf, itemsOf } from '../../../../common/values.ts';
 import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import {
   agentFailure,
@@ -77,7 +77,10 @@ export async function startAgentSession(
     ...folder,
     mcpServers: mcp.servers,
     _meta: engineSessionMeta(context.providers, launchable) ?? {
-      claudeCode: { ...folder._meta?.claudeCode, ...RETRY_REPORTS },
+      claudeCode: {
+        options: allowReading(folder._meta?.claudeCode.options, await context.skills.listFolders(conversation.id)),
+        ...RETRY_REPORTS,
+      },
     },
   };
   const earlierId = store.findBinding(conversation.id)?.sessionId;
@@ -271,4 +274,13 @@ export async function startAgentSession(
       return close();
     },
   };
+}
+
+/** Claude would ask for each file, as these lie outside of its folder. */
+function allowReading(options: object | undefined, folders: readonly string[]): object {
+  const settings = fieldsOf(fieldsOf(options).settings);
+  const permissions = fieldsOf(settings.permissions);
+  // Its paths begin with two strokes when they begin at the root.
+  const allow = [...itemsOf(permissions.allow), ...folders.map((folder) => `Read(/${folder}/**)`)];
+  return { ...options, settings: { ...settings, permissions: { ...permissions, allow } } };
 }

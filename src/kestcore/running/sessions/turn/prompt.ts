@@ -41,8 +41,9 @@ export async function buildPrompt(
 
   const { instructions } = context.doors.gather(launchable.conversation);
   const { launch } = launchable;
-  const findSkills = (names: readonly string[]) => context.skills.findAll(conversationId, names);
-  const rules = isKestrix || briefsNow ? describeAssistant(await findSkills(launch.skills), launch, instructions) : '';
+  const describe = async () =>
+    describeAssistant(await context.skills.findAll(conversationId, launch.skills), launch, instructions);
+  const rules = isKestrix || briefsNow ? await describe() : '';
   // A new session in a conversation with a past: the agent could not resume, or the rows were copied here.
   const past = briefsNow
     ? retell(context.messages, conversationId, turnId, launchable.conversation.extra.context_reset_at)
@@ -56,10 +57,7 @@ export async function buildPrompt(
           model: requireModelAccess(context.providers, launchable),
           turnId,
           rules,
-          readablePaths: [
-            ...(await findSkills([...launch.skills, ...message.skillNames])).map(({ folder }) => folder),
-            ...launch.defaultFiles,
-          ],
+          readablePaths: [...(await context.skills.listFolders(conversationId)), ...launch.defaultFiles],
           projectFolders: context.conversations.listFolders(conversationId),
         })
       : undefined,
