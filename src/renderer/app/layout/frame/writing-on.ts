@@ -6,8 +6,10 @@ import { eventBus } from '../../../state/events/event-bus.ts';
 import { findComposer } from '../../../state/uploads/use-paste-service.ts';
 
 const CHAT = '[data-conversation-id]';
-/** An input is left for good by a click on something else, which may store it, but for the reason given to an agent. */
-const TEXTS = `textarea:enabled, ${EDITOR}, [data-open-request] input:enabled`;
+/** An input is left for good by a click on something else, which may store it. */
+const TEXTS = `textarea:enabled, ${EDITOR}`;
+/** What an agent is to do instead stays open, though, until one of the buttons beside it has answered. */
+const REASON = '[data-open-request] input:enabled';
 /** Tabs, trees and lists have a role, and go on with the arrow keys. A link may open a page that has a caret of its own. */
 const BUTTONS = 'button:not([role]), a:not([role], [target]), summary, [role="button"]';
 
@@ -45,7 +47,8 @@ export function useWritingOn(): () => void {
       const used = document.activeElement;
       // A file beside the chat keeps the keyboard, unless the button belongs to the message.
       const isElsewhere = chat && !chat.contains(used) && (used?.closest(CHAT) || pressed.closest('.sendbox-panel'));
-      if (used instanceof HTMLElement && used.matches(TEXTS) && !isElsewhere) return used;
+      const isOpen = used?.matches(pressed.closest('fieldset') ? TEXTS : `${TEXTS}, ${REASON}`);
+      if (used instanceof HTMLElement && isOpen && !isElsewhere) return used;
       return findComposer(chat ?? getLastChat() ?? pressed);
     }
 
