@@ -1,6 +1,6 @@
 import { openProcessRegistry } from '../base/acp/service.ts';
 import type { DataServices } from '../data/start.ts';
-import { createStandIns } from './sessions/agent/stand-ins.ts';
+import { createStandIns } from './sessions/agent/claude-stand-ins.ts';
 import { sessionRoutes } from './sessions/routes.ts';
 import { startSessionService } from './sessions/service.ts';
 import { createPictures } from './sessions/transcript/pictures.ts';

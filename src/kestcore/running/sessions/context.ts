@@ -12,7 +12,7 @@ import type { MessageService } from '../../data/messages/service.ts';
 import type { ProviderService } from '../../data/providers/service.ts';
 import type { SettingsService } from '../../data/settings/service.ts';
 import type { SkillService } from '../../data/skills/service.ts';
-import type { StandIns } from './agent/stand-ins.ts';
+import type { StandIns } from './agent/claude-stand-ins.ts';
 import type { Doors } from './doors.ts';
 import type { SessionStore } from './store.ts';
 import type { Pictures } from './transcript/pictures.ts';

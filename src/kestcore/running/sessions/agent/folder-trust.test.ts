@@ -9,8 +9,8 @@ import { createTemporaryFolder, writeFiles } from '../../../../../test/support/t
 import type { ManagedAgent } from '../../../../common/records/agent.ts';
 import type { ApiConversation } from '../../../../common/records/conversation.ts';
 import { fieldsOf } from '../../../../common/values.ts';
+import { createStandIns } from './claude-stand-ins.ts';
 import { judgeFolder } from './folder-trust.ts';
-import { createStandIns } from './stand-ins.ts';
 
 const judge = (asker: 'claude' | 'codex' | 'copilot', path: string, env: NodeJS.ProcessEnv) =>
   judgeFolder(asker, { path, findFirstUse: () => undefined, standIns: createStandIns(path), env });

@@ -7,7 +7,7 @@ import { isNewerVersion } from '../../../../common/versions.ts';
 import type { AgentTraits } from '../../../base/acp/service.ts';
 import { askDrive } from '../../../base/ask-drive.ts';
 import { isInside } from '../../../base/folders.ts';
-import type { Folder, StandIns } from './stand-ins.ts';
+import type { Folder, StandIns } from './claude-stand-ins.ts';
 
 /** The last version of Claude's adapter that knows no stand-ins. */
 const LAST_WITHOUT_STAND_INS = '0.79.0';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { createRepository } from '../../../../../test/support/git.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../../test/support/temporary-folder.ts';
-import { createStandIns } from './stand-ins.ts';
+import { createStandIns } from './claude-stand-ins.ts';
 
 const permissions = { allow: ['Bash(git fetch *)'] };
 const hooks = { SessionStart: [{ hooks: [{ type: 'command', command: 'touch ran' }] }] };
