@@ -34,11 +34,10 @@ for (const agent of REAL_AGENTS) {
     const chat = await backend.openChat({ assistantId });
     const setMode = (value: string) => chat.call<ConfigOptionAnswer>('PUT', '/config-options/mode', { value });
 
-    await t.test('it passes the connection test and takes a mode', async () => {
+    await t.test('it passes the connection test', async () => {
       assert.partialDeepStrictEqual(await backend.call('POST', `/api/agents/${agent.id}/health-check`), {
         success: true,
       });
-      assert.equal((await setMode(agent.askingMode)).confirmation, 'observed');
     });
 
     await t.test('a repository runs nothing until it is trusted', async () => {
@@ -91,7 +90,7 @@ for (const agent of REAL_AGENTS) {
       );
     });
 
-    await t.test('a new file is made only after it was allowed', async () => {
+    await t.test('where nobody has chosen a mode, a new file is made only after it was allowed', async () => {
       const path = join(chat.workspace, 'marker.txt');
       const call = agent.create(path);
       stub.reply(call);
@@ -134,7 +133,7 @@ for (const agent of REAL_AGENTS) {
     });
 
     await t.test('stop ends the command that it runs', async () => {
-      await setMode(agent.freeMode);
+      assert.equal((await setMode(agent.freeMode)).confirmation, 'observed');
       const sleep = createLongCommand();
       stub.reply(agent.run(sleep.line));
       const sent = await chat.send('Sleep');

@@ -2,7 +2,6 @@ import type { AgentConnectionTest } from '../../../common/records/agent.ts';
 import { type AgentLaunch, describeFailure, type ProbeResult, sayAll } from '../../base/acp/service.ts';
 import { ApiError } from '../../base/errors.ts';
 import { failureCodeOf } from './describe.ts';
-import { findFirstMode } from './modes.ts';
 import { type AgentManagement, KESTRIX_AGENT_ID, type LaunchResult } from './service.ts';
 
 export type ConnectionTester = ReturnType<typeof createConnectionTester>;
@@ -38,12 +37,7 @@ export function createConnectionTester(
       return { success: false, latency, code: failureCodeOf(result), error: result.message };
     }
     if (id) {
-      // The home page offers them, and sends what it shows as the person's choice.
-      const config_options = result.report.config_options?.map((option) => ({
-        ...option,
-        current_value: findFirstMode(option) ?? option.current_value,
-      }));
-      agents.remember(id, { ...result.report, config_options });
+      agents.remember(id, result.report);
       agents.recordSuccess(id);
     }
     if (id === KESTRIX_AGENT_ID && !hasUsableModel()) {

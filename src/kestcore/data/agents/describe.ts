@@ -4,7 +4,7 @@ import type { TipErrorInfo } from '../../../common/records/tip.ts';
 import { KESTRIX_MODE_CHOICES, MODE_OPTION_ID } from '../../base/acp/kestrix-contract.ts';
 import { maskVariables } from '../../base/secrets/service.ts';
 import type { KnownAgent } from './known-agents.ts';
-import { findUnattendedMode } from './modes.ts';
+import { findAskingMode, findUnattendedMode } from './modes.ts';
 import type { AgentState } from './store.ts';
 
 // Never what a session reported: a new conversation must not start in the mode that another one was left in.
@@ -83,7 +83,13 @@ function describeState({ id, isEnabled, report, outcome }: AgentState, path: str
     status: path ? (outcome?.status ?? 'unchecked') : 'missing',
     last_failure: path && outcome?.status === 'offline' ? { code: outcome.code, error: outcome.message } : undefined,
     yolo_id: findUnattendedMode(id, report.config_options),
-    config_options: report.config_options,
+    config_options: report.config_options?.map(beginAsking),
     available_commands: report.available_commands,
   } as const;
+}
+
+/** The home page sends what it shows as the person's choice. */
+function beginAsking(option: ConfigOption): ConfigOption {
+  if (option.category !== 'mode') return option;
+  return { ...option, current_value: findAskingMode(option) ?? option.current_value };
 }

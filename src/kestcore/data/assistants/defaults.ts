@@ -29,7 +29,7 @@ export function resolveDefaults(
 
 /**
  * For a conversation that somebody else begins, such as an agent or a guest: not the mode that the user has used last with
- * the assistant. An agent without this one keeps its own default.
+ * the assistant. "default" stands for the one in which the agent asks, whatever it calls that.
  */
 export function chooseFirstMode({ defaults: { permission } }: Pick<AssistantDetail, 'defaults'>): string | undefined {
   return permission.mode === 'fixed' ? permission.value : 'default';

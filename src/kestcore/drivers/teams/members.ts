@@ -3,7 +3,7 @@ import { findMode, isUnattendedMode } from '../../../common/agent-modes.ts';
 import type { ConfigOption } from '../../../common/records/config-option.ts';
 import type { ApiModelRef } from '../../../common/records/model.ts';
 import { ApiError } from '../../base/errors.ts';
-import { findAskingMode, findModeOption } from '../../data/agents/modes.ts';
+import { asksPerson, findAskingMode, findModeOption } from '../../data/agents/modes.ts';
 import { chooseFirstMode } from '../../data/assistants/defaults.ts';
 import type { StoredSlot, StoredTeam } from '../../data/teams/store.ts';
 import type { TeamParts } from './parts.ts';
@@ -85,7 +85,7 @@ export async function createMember(
 export function followMode(modes: ConfigOption | undefined, mode: string, current = ''): string | undefined {
   if (!modes || modes.options.some(({ value }) => value === mode)) return mode;
   if (isUnattendedMode(mode)) return undefined;
-  return findMode(modes.options, mode)?.value ?? (isUnattendedMode(current) ? findAskingMode(modes) : undefined);
+  return findMode(modes.options, mode)?.value ?? (asksPerson(current, modes) ? undefined : findAskingMode(modes));
 }
 
 /** Search hits and notifications know a member by the title of its conversation. */

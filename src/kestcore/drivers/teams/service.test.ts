@@ -429,14 +429,14 @@ test("a member that sleeps or joins keeps its own mode when its agent does not k
   assert.deepEqual([await readMode(team.slot('Ann')), await readMode(joined)], ['plan', 'default']);
 });
 
-test('a new member asks, whatever was used last with its assistant', async () => {
-  const { assistant } = await registerScriptedAgent(backend, ['--http'], 'Bold');
+test('a new member asks, whatever was used last with its assistant, and whatever its agent would begin with', async () => {
+  const { assistant } = await registerScriptedAgent(backend, ['--http', '--modes=auto-high,normal'], 'Bold');
   const chat = await call<ApiConversation>('POST', '/api/conversations', { assistant: { id: assistant.id } });
-  await call('PUT', `/api/conversations/${chat.id}/config-options/mode`, { value: 'yolo' });
+  await call('PUT', `/api/conversations/${chat.id}/config-options/mode`, { value: 'auto-high' });
   const { preferences } = await call<AssistantDetail>('GET', `/api/assistants/${assistant.id}`);
-  assert.equal(preferences.last_permission_value, 'yolo');
+  assert.equal(preferences.last_permission_value, 'auto-high');
   await using team = await openTeam({ Lead: direct, Ann: assistant.id });
-  assert.match(await team.ask('Ann', 'options'), /mode=default/);
+  assert.match(await team.ask('Ann', 'options'), /mode=normal/);
 });
 
 test('a member whose agent has other modes goes on unasked only under a leader that does', () => {

@@ -145,6 +145,30 @@ for (const { wish, session_mode, mode, tips } of [
   });
 }
 
+// Each begins by itself in the first of its modes.
+for (const { name, modes, first } of [
+  { name: 'Claude', modes: 'auto,default,acceptEdits', first: 'default' },
+  { name: 'a Claude that has read a mode in the folder', modes: 'acceptEdits,default,auto', first: 'default' },
+  { name: 'Droid', modes: 'auto-high,normal,spec', first: 'normal' },
+  { name: 'a Droid whose model judges the risk', modes: 'auto-medium,normal,spec', first: 'normal' },
+  { name: 'an agent whose plain mode has another name', modes: 'agent,plan,yolo', first: 'agent' },
+]) {
+  test(`the first chat with ${name} asks, the home page offers the same, and who chooses another mode keeps it`, async () => {
+    const { agent, assistant } = await registerScriptedAgent(backend, [`--modes=${modes}`]);
+    const chat = await backend.openChat({ assistantId: assistant.id });
+    const readMode = async () => /mode=(\S+)/.exec((await chat.talk('options')).text)?.[1];
+    assert.equal(await readMode(), first);
+    const listed = await backend.call<ManagedAgent[]>('GET', '/api/agents/management');
+    assert.equal(findModeOption(listed.find(({ id }) => id === agent.id)?.config_options)?.current_value, first);
+
+    for (const chosen of modes.split(',')) {
+      await chat.call('PUT', '/config-options/mode', { value: chosen });
+      await chat.call('POST', '/runtime/restart');
+      assert.equal(await readMode(), chosen);
+    }
+  });
+}
+
 test('a connection test gives the home page no mode of Codex in which a model decides', async () => {
   const { agent } = await registerScriptedAgent(backend, ['--modes=agent,read-only,workspace-write']);
   await backend.call('POST', `/api/agents/${agent.id}/health-check`);

@@ -66,7 +66,7 @@ function chooseAssistant({ assistants, providers }: ChannelContext, settings: Ch
   return { assistant, model };
 }
 
-/** The agent may start in a mode in which nobody is asked, or somebody may have chosen one in a window. */
+/** Somebody may have chosen a mode in which nobody is asked, and some agents have no other. */
 async function leaveUnattendedMode({ sessions }: ChannelContext, id: string): Promise<void> {
   const mode = findModeOption((await sessions.ensure(id)).config_options);
   if (!mode || asksPerson(mode.current_value, mode)) return;

@@ -37,7 +37,7 @@ import { chooseMcpServers } from './mcp-servers.ts';
 import { resumeOrCreate } from './open-session.ts';
 import { createReports } from './reports.ts';
 import { noteSurroundings } from './surroundings.ts';
-import { applyWishes, beginAsking, isRefusedForTrust, tellMissingWishes } from './wishes.ts';
+import { applyWishes, isRefusedForTrust, tellMissingWishes } from './wishes.ts';
 
 /** The turn that the agent is working on. */
 export interface TurnListener extends Omit<SessionClient, 'tools' | 'requestPermission'> {
@@ -195,7 +195,6 @@ export async function startAgentSession(
   starting.defer(detach);
 
   if (sessionId !== earlierId) {
-    await duringStart(beginAsking(options, setIfAccepted), signal);
     reports.openedFresh(options);
     const { trust } = context.agents.traitsOf(launch.agentId);
     const isDistrusted = trust && (await duringStart(isRefusedForTrust(options, trust.refusedMode), signal));

@@ -1,16 +1,10 @@
 import { findMode } from '../../../../common/agent-modes.ts';
 import type { ConfigOption } from '../../../../common/records/config-option.ts';
 import { isAgentRefusal, type OptionCategory, type SessionOptions } from '../../../base/acp/service.ts';
-import { asksPerson, findAskingMode, findFirstMode } from '../../../data/agents/modes.ts';
+import { findAskingMode } from '../../../data/agents/modes.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import type { Reports } from './reports.ts';
-
-export async function beginAsking(options: SessionOptions, set: (id: string, value: string) => Promise<void>) {
-  const mode = options.ofCategory('mode');
-  const asking = mode && findFirstMode(mode);
-  if (asking) await set(mode.id, asking);
-}
 
 /** Gives a session that has just been opened the conversation's model, mode and thought level. */
 export async function applyWishes(
@@ -26,7 +20,8 @@ export async function applyWishes(
   ];
   for (const [category, wish] of wishes) {
     const option = options.ofCategory(category);
-    const value = option && (category === 'mode' ? chooseMode(option, wish) : findValue(option, wish));
+    if (!option || option.current_value === wish) continue;
+    const value = category === 'mode' ? chooseMode(option, wish) : findValue(option, wish);
     if (value && option.current_value !== value) await set(option.id, value);
   }
 }
@@ -68,13 +63,12 @@ function wishedMode({ conversation, launch }: LaunchableConversation): string | 
   return session_mode === 'agent' && launch.mode === 'auto' ? launch.mode : session_mode;
 }
 
-/** A mode that is gone is never replaced by one in which the person is no longer asked. */
+/** Where nobody has chosen a mode, or the chosen one is gone, the person is asked. */
 function chooseMode(option: ConfigOption, wish: string | undefined): string | undefined {
-  if (!isMissing(option, wish)) return findMode(option.options, wish)?.value;
-  return asksPerson(option.current_value, option) ? undefined : findAskingMode(option);
+  return findMode(option.options, wish)?.value ?? findAskingMode(option);
 }
 
-/** "default" stands for whatever the agent begins with. */
+/** "default" stands for whatever a chat begins with. */
 function isMissing({ options, current_value }: ConfigOption, wish: string | undefined): wish is string {
   const isChoice = wish && wish !== 'default' && wish !== current_value;
   return Boolean(isChoice && options.length > 0 && !findMode(options, wish));
