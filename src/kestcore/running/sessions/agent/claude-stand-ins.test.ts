@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync, utimesSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as delay } from 'node:timers/promises';
 import { createRepository } from '../../../../../test/support/git.ts';
 import { createTemporaryFolder, writeFiles } from '../../../../../test/support/temporary-folder.ts';
 import { createStandIns } from './claude-stand-ins.ts';
@@ -40,6 +41,23 @@ for (const { name, firstStart, firstUse, taken, make = writeFiles } of [
     assert.deepEqual(settings, taken ? { permissions } : {});
   });
 }
+
+test('what Claude was always allowed in a folder does not hold for another one that takes its place', async () => {
+  using folder = createTemporaryFolder();
+  const place = { path: join(folder.path, 'review'), findFirstUse: () => undefined };
+  const standIns = createStandIns(folder.path);
+  mkdirSync(place.path);
+  writeFiles(await standIns.provide(place), { '.claude/settings.local.json': JSON.stringify({ permissions }) });
+  await standIns.provide(place);
+  assert.deepEqual(await standIns.readPermissions(place), permissions);
+
+  rmSync(place.path, { recursive: true });
+  // File systems tell the time in steps of some milliseconds.
+  await delay(50);
+  mkdirSync(place.path);
+  await standIns.provide(place);
+  assert.equal(await standIns.readPermissions(place), undefined);
+});
 
 test('the stand-in of a folder that we made for a chat has its skills, and goes with it', async () => {
   using folder = createTemporaryFolder();

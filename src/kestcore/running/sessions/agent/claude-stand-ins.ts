@@ -30,7 +30,13 @@ export function createStandIns(dataFolder: string) {
   mkdirSync(home, { recursive: true });
   writeFileSync(firstStart, '', { flag: 'a' });
   const nameOf = (key: string) => join(home, hash('sha256', key).slice(0, 16));
-  const locate = ({ path, ownProjectId }: Folder) => nameOf(ownProjectId ?? path);
+
+  /** What was allowed in a folder goes with it: the next one at its path may be somebody else's, and even have its inode. */
+  async function locate({ path, ownProjectId }: Folder): Promise<string> {
+    if (ownProjectId) return nameOf(ownProjectId);
+    const { birthtimeNs } = await askDrive(path, () => stat(path, { bigint: true }));
+    return nameOf(`${path}\0${birthtimeNs}`);
+  }
 
   /**
    * What was allowed before there were stand-ins lies in the folder itself, and counted until then. What lay there before
@@ -46,7 +52,7 @@ export function createStandIns(dataFolder: string) {
 
   return {
     async provide(folder: Folder): Promise<string> {
-      const standIn = locate(folder);
+      const standIn = await locate(folder);
       const permissions = existsSync(standIn) ? undefined : await readFormer(folder);
       if (existsSync(standIn)) return standIn;
       mkdirSync(join(standIn, '.claude'), { recursive: true });
@@ -57,7 +63,7 @@ export function createStandIns(dataFolder: string) {
     },
 
     /** What was allowed before the person trusted the folder, so that it holds on. */
-    readPermissions: (folder: Folder) => readPermissions(join(locate(folder), SETTINGS)),
+    readPermissions: async (folder: Folder) => readPermissions(join(await locate(folder), SETTINGS)),
 
     forget: (projectId: string) => rm(nameOf(projectId), { recursive: true, force: true }),
   };
