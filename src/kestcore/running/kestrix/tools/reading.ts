@@ -39,8 +39,8 @@ export const readFileTool = defineTool(
         const document = await readDocumentText(place.path, signal);
         if (document !== undefined) return pageOf(document, offset, limit).page;
         const { text } = await readText(place.path);
-        const { page, next } = pageOf(text, offset, limit);
-        seenFiles.addPage(place.path, text, offset, next);
+        const { page, seenUntil } = pageOf(text, offset, limit);
+        seenFiles.addPage(place.path, text, offset, seenUntil);
         return page;
       },
     };
@@ -69,8 +69,8 @@ export const listDirectoryTool = defineTool(
   },
 );
 
-function pageOf(text: string, firstLine: number, limit: number): { page: string; next: number } {
-  if (text === '') return { page: '[The file is empty]', next: 1 };
+function pageOf(text: string, firstLine: number, limit: number): { page: string; seenUntil: number } {
+  if (text === '') return { page: '[The file is empty]', seenUntil: 1 };
   const lines = linesOf(text);
   if (firstLine > lines.length) throw new Error(`The file has only ${lines.length} lines`);
   let page = '';
@@ -81,5 +81,7 @@ function pageOf(text: string, firstLine: number, limit: number): { page: string;
     next += 1;
   }
   const rest = next > lines.length ? '' : `[${lines.length} lines in all; go on with offset ${next}]`;
-  return { page: page + rest, next };
+  // A line that is cut stands alone on its page, and was not seen.
+  const isCut = (lines[firstLine - 1] ?? '').length > MAX_PAGE_LENGTH;
+  return { page: page + rest, seenUntil: isCut ? firstLine : next };
 }

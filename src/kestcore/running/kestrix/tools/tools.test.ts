@@ -182,6 +182,14 @@ test('an edit changes exactly what was shown, or nothing', async () => {
   assert.match(String(refusal), /not seen/);
   await session.call(read('notes.txt', { offset: 3 }), write('notes.txt', 'five'), write('notes.txt', 'six'));
   assert.equal(readFileSync(file, 'utf8'), 'six');
+  writeFileSync(file, `${'x'.repeat(70_000)}\nend`);
+  const [page, , refused] = await session.call(
+    read('notes.txt'),
+    read('notes.txt', { offset: 2 }),
+    write('notes.txt', 'seven'),
+  );
+  assert.match(String(page), /cut here.*\n.*offset 2/);
+  assert.match(String(refused), /not seen/);
   await session.set('mode', 'default');
 
   session.decide = () => {
