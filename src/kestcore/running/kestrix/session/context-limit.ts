@@ -3,6 +3,7 @@ import type { ModelMessage, ToolResultPart } from 'ai';
 import { isRecord } from '../../../../common/values.ts';
 import type { ModelAccess } from '../../../base/acp/kestrix-contract.ts';
 import { ModelError } from '../model/failure.ts';
+import type { HistorySpan } from '../tools/seen-files.ts';
 import {
   createCallIds,
   hasImages,
@@ -240,6 +241,12 @@ function* byHalves<Item>(items: readonly Item[]): Generator<Item> {
     rest = Math.floor(rest / 2);
     yield* items.slice(-rest - 1, items.length - rest);
   }
+}
+
+export function findSpan(entries: readonly Entry[]): HistorySpan {
+  const messages = entries.flatMap((entry) => (entry.type === 'message' ? entry.message : []));
+  const { shortened = 0, skipped = 0 } = entries.findLast((entry) => entry.type === 'cut') ?? {};
+  return { cut: Math.max(shortened, skipped), newestStep: messages.findLastIndex(({ role }) => role !== 'tool') };
 }
 
 function readHistory(entries: readonly Entry[], modelName: string): { kept: Placed[]; cut: Cut } {

@@ -12,6 +12,7 @@ import type { Background } from '../tools/background.ts';
 import { BUILTIN_TOOLS } from '../tools/builtin.ts';
 import { createMissingNote, startMcpServers } from '../tools/mcp.ts';
 import { createSeenFiles } from '../tools/seen-files.ts';
+import { findSpan } from './context-limit.ts';
 import type { Journal } from './journal.ts';
 import { configOptionsOf, entryForOption } from './options.ts';
 import { needsPermission } from './permissions.ts';
@@ -37,7 +38,7 @@ export async function startSession(
   });
   hasServerNews = false;
   const tellMissing = createMissingNote();
-  const seenFiles = createSeenFiles();
+  const seenFiles = createSeenFiles(() => findSpan(journal.entries));
   let model = firstModel;
   let running: { stopper: AbortController; ended: Promise<unknown> } | undefined;
 

@@ -200,6 +200,21 @@ test('an edit changes exactly what was shown, or nothing', async () => {
   assert.equal(existsSync(session.cwd), false);
 });
 
+test('a file is read again before it is replaced, once a long history goes without what it held', async () => {
+  const session = await engine.open();
+  await session.set('mode', 'yolo');
+  for (const name of ['old.txt', 'new.txt']) writeFileSync(join(session.cwd, name), '-'.repeat(9_000));
+  session.stub.reply(
+    { toolCalls: [read('old.txt')] },
+    { toolCalls: [read('new.txt')], usage: { input: 250_000, output: 5 } },
+    { toolCalls: [write('old.txt'), write('new.txt')] },
+  );
+  await session.prompt('Go on');
+  const [refused, changed] = session.sent().slice(-2);
+  assert.match(String(refused?.content), /not seen/);
+  assert.match(String(changed?.content), /Changed new.txt/);
+});
+
 test('a text that is no UTF-8 is read, found and edited in its own encoding', async () => {
   const session = await engine.open();
   await session.set('mode', 'yolo');

@@ -25,7 +25,9 @@ export const writeFileTool = defineTool(
     prepareChange('Write', input.path, context, (text, isSeen) => {
       // Somebody may have written in it since, and would lose that.
       if (text && !isSeen) {
-        throw new Error(`${input.path} holds text that you have not seen; read it first, or use Edit for a piece of it`);
+        throw new Error(
+          `${input.path} holds text that you have not seen; read it first, or use Edit for a piece of it`,
+        );
       }
       // Spreadsheets would take a text that has lost its mark for one of another encoding.
       const isMarkLost = text?.startsWith(BYTE_ORDER_MARK) && !input.content.startsWith(BYTE_ORDER_MARK);
