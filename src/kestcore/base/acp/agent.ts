@@ -35,6 +35,8 @@ export interface AgentTraits {
   trust?: {
     /** Makes it trust its folder. */
     variable: string;
+    /** What it then takes from there, and partly runs. */
+    taken: string[];
     /** The least free of the modes that it refuses; it has no other way to tell. */
     refusedMode: string;
     /** Where it notes, below the home folder, what the user trusts. It reads that only when it starts. */

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { fieldsOf, parseJson } from '../../../../common/values.ts';
 import { askDrive } from '../../../base/ask-drive.ts';
 import { replaceFile } from '../../../base/replace-file.ts';
+import { isOfRepository } from './of-repository.ts';
 
 const SETTINGS = '.claude/settings.local.json';
 const SKILLS = '.claude/skills';
@@ -47,7 +48,7 @@ export function createStandIns(dataFolder: string) {
     const found = await askDrive(path, () => stat(file)).catch(() => undefined);
     const firstUse = findFirstUse();
     const isFormer = found && firstUse && found.ctimeMs > firstUse && found.ctimeMs < (await stat(firstStart)).mtimeMs;
-    return isFormer && !(await isOfRepository(path)) ? readPermissions(file) : undefined;
+    return isFormer && !(await isOfRepository(path, SETTINGS)) ? readPermissions(file) : undefined;
   }
 
   return {
@@ -67,14 +68,6 @@ export function createStandIns(dataFolder: string) {
 
     forget: (projectId: string) => rm(nameOf(projectId), { recursive: true, force: true }),
   };
-}
-
-async function isOfRepository(path: string): Promise<boolean> {
-  const { gitIn } = await import('../../../data/source-control/git.ts');
-  // Else Git refuses a folder of another owner, as on many an external drive.
-  const listTracked = async () => gitIn(path, [['safe.directory', '*']])(['ls-files', SETTINGS]);
-  // It fails where there is no repository, or no Git.
-  return (await listTracked().catch(() => '')) !== '';
 }
 
 async function readPermissions(file: string): Promise<unknown> {

@@ -8,6 +8,7 @@ import type { LaunchableConversation } from '../../../data/conversations/service
 import type { SessionContext } from '../context.ts';
 import { idleLimitMs } from '../limits.ts';
 import { usesKestrix } from './kestrix.ts';
+import { isOfRepository } from './of-repository.ts';
 import { rehearseSession } from './rehearsal.ts';
 
 export interface ConnectionLease {
@@ -38,13 +39,14 @@ export function createConnections({
   let preparation: { end(): Promise<void>; timer: NodeJS.Timeout } | undefined;
 
   function spawn(
-    launch: AgentLaunch,
+    launch: AgentLaunch | Promise<AgentLaunch>,
     cwd: string,
     owner: { conversation_id: string; agent_type: string },
   ): AgentProcess {
     const start = new AbortController();
     // An adapter that is still being fetched holds up nobody who has given up the start.
-    const connecting = untilAborted(components.provideAdapter(launch), start.signal).then((provided) =>
+    const providing = Promise.resolve(launch).then(components.provideAdapter);
+    const connecting = untilAborted(providing, start.signal).then((provided) =>
       connectAgent(provided, { cwd, signal: start.signal, onSpawn: (group) => registry.track(group, owner) }),
     );
     return { connecting, start, leaseCount: 0 };
@@ -56,10 +58,14 @@ export function createConnections({
       requireLaunch(launch.agentId, conversation.extra.agent_name),
     );
     // Whether to trust a folder of the user's is the user's decision.
-    return spawn(conversation.extra.is_temporary_workspace ? trusting(agentLaunch) : agentLaunch, workspace, {
-      conversation_id: conversation.id,
-      agent_type: conversation.type,
-    });
+    return spawn(
+      conversation.extra.is_temporary_workspace ? trusting(agentLaunch, workspace) : agentLaunch,
+      workspace,
+      {
+        conversation_id: conversation.id,
+        agent_type: conversation.type,
+      },
+    );
   }
 
   function requireLaunch(agentId: string, name = agentId): AgentLaunch {
@@ -164,7 +170,9 @@ export function createConnections({
   return { lease, prepareEngine, keepEngine, endPreparation };
 }
 
-function trusting(launch: AgentLaunch): AgentLaunch {
-  const variable = launch.traits?.trust?.variable;
-  return variable ? { ...launch, env: { [variable]: 'true', ...launch.env } } : launch;
+/** Not where the agent has put somebody else's repository, whose commands would run at the next start. */
+async function trusting(launch: AgentLaunch, workspace: string): Promise<AgentLaunch> {
+  const { variable, taken } = launch.traits?.trust ?? {};
+  if (!variable || !taken || (await isOfRepository(workspace, ...taken))) return launch;
+  return { ...launch, env: { [variable]: 'true', ...launch.env } };
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createRepository, runGit } from '../../../../../test/support/git.ts';
@@ -12,8 +12,8 @@ import { fieldsOf } from '../../../../common/values.ts';
 import { createStandIns } from './claude-stand-ins.ts';
 import { judgeFolder } from './folder-trust.ts';
 
-const judge = (asker: 'claude' | 'codex' | 'copilot', path: string, env: NodeJS.ProcessEnv) =>
-  judgeFolder(asker, { path, findFirstUse: () => undefined, standIns: createStandIns(path), env });
+const judge = (asker: 'claude' | 'codex' | 'copilot', path: string, env: NodeJS.ProcessEnv, ownProjectId?: string) =>
+  judgeFolder(asker, { path, ownProjectId, findFirstUse: () => undefined, standIns: createStandIns(path), env });
 
 const TIP = 'AGENT_FOLDER_UNTRUSTED';
 const trustInClaude = (...folders: string[]) =>
@@ -68,6 +68,33 @@ test("in a stranger's repository with hooks, Copilot starts only once the person
   const trustedFolders = [join(folder.path, 'code')];
   writeFiles(folder.path, { 'config.json': `// Managed automatically.\n${JSON.stringify({ trustedFolders })}` });
   assert.equal(await mustWait(), false);
+});
+
+test('in a folder of ours, agents take what they have put there, but not what a repository has brought along', async () => {
+  using home = createTemporaryFolder();
+  const env = { COPILOT_HOME: home.path };
+  const judgeOwn = async (name: string) => (await judge('copilot', join(home.path, name), env, 'a')).mustWait;
+  writeFiles(home.path, { 'own/.github/hooks/a.json': '' });
+  createRepository(join(home.path, 'cloned'), { '.github/hooks/a.json': '' });
+  assert.deepEqual([await judgeOwn('own'), await judgeOwn('cloned')], [false, true]);
+
+  const command = join(home.path, 'gemini');
+  const script = join(home.path, 'tell.sh');
+  symlinkSync(SCRIPTED_AGENT.command, command);
+  writeFileSync(script, `#!/bin/sh\necho "trusts: $GEMINI_CLI_TRUST_WORKSPACE" > told\n`, { mode: 0o755 });
+  await using backend = await startScriptedBackend({ env: { HOME: home.path } });
+  const draft = { name: 'Mine', command, args: SCRIPTED_AGENT.args };
+  const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
+  const chat = await backend.openChat({ assistantId: (await findAssistantOf(backend, agent.id)).id });
+  for (const [fill, trusts] of [
+    [writeFiles, 'true'],
+    [createRepository, ''],
+  ] as const) {
+    fill(chat.workspace, { '.gemini/settings.json': '{}' });
+    await chat.call('POST', '/runtime/restart');
+    await chat.talk(`spawn ${script}`);
+    assert.equal(readFileSync(join(chat.workspace, 'told'), 'utf8'), `trusts: ${trusts}\n`);
+  }
 });
 
 test("Claude's trust in a folder holds as far as Claude itself takes it", async () => {

@@ -8,6 +8,7 @@ import type { AgentTraits } from '../../../base/acp/service.ts';
 import { askDrive } from '../../../base/ask-drive.ts';
 import { isInside } from '../../../base/folders.ts';
 import type { Folder, StandIns } from './claude-stand-ins.ts';
+import { isOfRepository } from './of-repository.ts';
 
 /** The last version of Claude's adapter that knows no stand-ins. */
 const LAST_WITHOUT_STAND_INS = '0.79.0';
@@ -84,7 +85,10 @@ export async function judgeFolder(
   const places = await askDrive(cwd, () => findPlaces(cwd));
   const { taken, isTrusted: judge, open } = HABITS[asker];
   const isTrusted = await judge(places, env);
-  const leavesOut = !isTrusted && !folder.ownProjectId && (await askDrive(cwd, () => holdAny(places.folders, taken)));
+  // A folder of ours is filled by its agent alone, but that may have put somebody else's repository there.
+  const holdTaken = () =>
+    folder.ownProjectId ? !open && isOfRepository(cwd, ...taken) : askDrive(cwd, () => holdAny(places.folders, taken));
+  const leavesOut = !isTrusted && (await holdTaken());
   const [path = cwd] = places.folders;
   return {
     isTrusted,

@@ -131,18 +131,20 @@ export function createReports(
     const content = 'Gemini does not trust this folder. To trust it, run "gemini" in it in a terminal.';
     // Without MCP servers, a member has none of the team's tools.
     const code = conversation.extra.team_id ? 'GEMINI_OUT_OF_TEAM' : 'GEMINI_FOLDER_UNTRUSTED';
-    showTip({ type: 'warning', code, content });
+    showOnce({ type: 'warning', code, content });
   }
 
-  /** Once in a conversation, though its agent starts many times. */
   function folderLeftOut(): void {
-    const code = 'AGENT_FOLDER_UNTRUSTED';
-    const tips = messages.listOfType(conversation.id, 'tips', RECENT_ROWS);
-    if (tips.some(({ content }) => fieldsOf(content).code === code)) return;
     const command = agents.traitsOf(launch.agentId).asksInTerminal;
     const agent = agents.find(launch.agentId)?.name;
     const content = `${agent} doesn't trust this folder, and leaves out what lies there for it, such as settings, commands and MCP servers. To trust the folder, run "${command}" in it in a terminal.`;
-    showTip({ type: 'warning', code, params: { agent, command }, content });
+    showOnce({ type: 'warning', code: 'AGENT_FOLDER_UNTRUSTED', params: { agent, command }, content });
+  }
+
+  /** For what holds at each of the many starts of an agent. */
+  function showOnce(tip: TipsMessageContent): void {
+    const tips = messages.listOfType(conversation.id, 'tips', RECENT_ROWS);
+    if (!tips.some(({ content }) => fieldsOf(content).code === tip.code)) showTip(tip);
   }
 
   function showTip(data: TipsMessageContent): void {

@@ -194,12 +194,10 @@ export async function startAgentSession(
   });
   starting.defer(detach);
 
-  if (sessionId !== earlierId) {
-    reports.openedFresh(options);
-    const { trust } = context.agents.traitsOf(launch.agentId);
-    const isDistrusted = trust && (await duringStart(isRefusedForTrust(options, trust.refusedMode), signal));
-    if (isDistrusted) reports.folderUntrusted();
-  }
+  if (sessionId !== earlierId) reports.openedFresh(options);
+  const { trust } = context.agents.traitsOf(launch.agentId);
+  const isDistrusted = trust && (await duringStart(isRefusedForTrust(options, trust.refusedMode), signal));
+  if (isDistrusted) reports.folderUntrusted();
   if (surroundings.folder.leavesOut) reports.folderLeftOut();
   await duringStart(applyWishes(options, launchable, setIfAccepted), signal);
   tellMissingWishes(context, options, launchable, reports);
