@@ -18,8 +18,10 @@ export const chat: ProviderApi = {
         open = open.filter((id) => id !== message.tool_call_id);
         continue;
       }
-      if (message.role === 'user' && fieldsOf(itemsOf(body.messages)[index - 1]).role === 'tool')
-        yield "Unexpected role 'user' after role 'tool'";
+      const { role: roleBefore } = fieldsOf(itemsOf(body.messages)[index - 1]);
+      if (message.role === 'user' && roleBefore === 'tool') yield "Unexpected role 'user' after role 'tool'";
+      if (/devstral/.test(model) && message.role === 'user' && roleBefore === 'user')
+        yield 'After the optional system message, conversation roles must alternate user/assistant/user/assistant/...';
       if (open.length > 0) yield "An assistant message with 'tool_calls' must be followed by tool messages";
       const calls = itemsOf(message.tool_calls).map(fieldsOf);
       open = calls.map(({ id }) => id);

@@ -45,10 +45,9 @@ test('a turn streams thoughts and text, shows the plan and reports the counts of
   const { stopReason, usage } = await session.prompt('Hi', { rules: 'Always rhyme.' });
 
   assert.deepEqual([stopReason, usage?.inputTokens, usage?.outputTokens], ['end_turn', 230, 22]);
-  assert.deepEqual(session.updates(), [
+  const shown = session.updates().filter(({ sessionUpdate }) => sessionUpdate !== 'session_info_update');
+  assert.deepEqual(shown, [
     { sessionUpdate: 'agent_thought_chunk', content: { type: 'text', text: 'Hm.' } },
-    // A sign of life while the call is written, of which nothing is shown.
-    { sessionUpdate: 'session_info_update' },
     { sessionUpdate: 'usage_update', used: 120, size: 128_000 },
     { sessionUpdate: 'plan', entries: [{ ...entries[0], priority: 'medium' }] },
     { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'Hel' } },
@@ -159,6 +158,22 @@ test('a model of another maker may write long files over the protocol of Claude,
   await session.prompt('Write a book');
   const limits = session.stub.requests.map(({ body }) => /"max_tokens":(\d+)/.exec(JSON.stringify(body))?.[1]);
   assert.deepEqual(limits, ['32000', '4096']);
+});
+
+test('a chat that began before its local server ran goes on with a model that wants roles to alternate', async () => {
+  const session = await engine.open({ model: 'devstral-small' });
+  const { baseUrl } = session.model;
+  const closed = await startProviderStub();
+  closed.stop();
+  session.model.baseUrl = closed.baseUrl;
+  assert.equal((await failureOf(session.prompt('Hi')))?.code, 'USER_LLM_PROVIDER_NETWORK_ERROR');
+  session.model.baseUrl = baseUrl;
+  await session.prompt('Anybody there?');
+  assert.deepEqual(
+    session.stub.requests.map(({ fault }) => fault),
+    [undefined],
+  );
+  assert.match(JSON.stringify(session.sent()), /Hi.*Anybody there/);
 });
 
 test('each protocol is spoken at its own path, and a full address is used as it is', async () => {

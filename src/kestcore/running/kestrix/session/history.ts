@@ -9,7 +9,7 @@ type Output = ToolResultPart['output'];
 const UNSEEN_NOTE = '[An image is attached here, but this model cannot see images]';
 const REFUSED_NOTE = '[An image was attached here. You no longer get it, since a request with it was refused]';
 
-const NO_ANSWER: ModelMessage = { role: 'assistant', content: '[No answer]' };
+const NO_ANSWER: ModelMessage = { role: 'assistant', content: '[No answer here]' };
 
 export function toUserMessage(blocks: readonly ContentBlock[]): ModelMessage {
   return { role: 'user', content: blocks.flatMap(toParts) };
@@ -102,8 +102,10 @@ function answerOpenCalls(messages: readonly ModelMessage[]): ModelMessage[] {
       open.clear();
     }
     // Without an answer, the next message would belong to the work before it: Claude misses its thoughts, Mistral an
-    // answer.
-    if (message.role === 'user' && complete.at(-1)?.role === 'tool') complete.push(NO_ANSWER);
+    // answer. Local servers refuse two messages of the user in a row, where the model's template wants them to alternate.
+    if (message.role === 'user' && complete.length > 0 && complete.at(-1)?.role !== 'assistant') {
+      complete.push(NO_ANSWER);
+    }
     complete.push(message);
     for (const part of Array.isArray(message.content) ? message.content : []) {
       if (part.type === 'tool-call') open.set(part.toolCallId, part);
