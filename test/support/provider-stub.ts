@@ -123,6 +123,9 @@ async function streamReply(
     await send(piece);
     if (reply.pieceDelayMs) await delay(reply.pieceDelayMs);
   }
+  const pings = reply.thinksUntil && setInterval(() => response.write(': still here\n\n'), 100);
+  await reply.thinksUntil;
+  clearInterval(pings);
   await reply.holdUntil;
   if (reply.breaksOff) response.destroy();
   if (response.destroyed) return;
@@ -131,14 +134,15 @@ async function streamReply(
 }
 
 /** Google tells in the body when to try again, the others in a header. A millisecond lets clients do so at once. */
-function sendError(response: ServerResponse, { status, message, retryAfterMs = 1 }: NonNullable<StubReply['error']>) {
+function sendError(response: ServerResponse, refusal: NonNullable<StubReply['error']>) {
+  const { status, message, retryAfterMs = 1, body } = refusal;
   const isGoogle = gemini.path.test(response.req.url ?? '');
   const retryInfo = { '@type': 'type.googleapis.com/google.rpc.RetryInfo', retryDelay: `${retryAfterMs / 1_000}s` };
   if (!isGoogle) response.setHeader('retry-after-ms', String(retryAfterMs));
   const error = isGoogle
     ? { code: status, message, status: 'REFUSED', details: [retryInfo] }
     : { type: 'refused', message };
-  sendJson(response, status, { type: 'error', error });
+  sendJson(response, status, body ?? { type: 'error', error });
 }
 
 function sendJson(response: ServerResponse, status: number, body: unknown): void {

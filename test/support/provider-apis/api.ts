@@ -17,12 +17,14 @@ export interface StubReply {
   pieceDelayMs?: number;
   /** After the text the stream stays open until this settles or the caller leaves. */
   holdUntil?: Promise<unknown>;
+  /** After the text there are only signs of life until this settles. */
+  thinksUntil?: Promise<unknown>;
   /** After the text the connection is cut. */
   breaksOff?: boolean;
   /** After the text the stream brings this error. */
   streamError?: string;
-  /** By default the caller may try again after a millisecond. */
-  error?: { status: number; message: string; retryAfterMs?: number };
+  /** By default the caller may try again after a millisecond. A `body` takes the place of the official shape. */
+  error?: { status: number; message: string; retryAfterMs?: number; body?: unknown };
 }
 
 /** How one kind of provider is spoken to, and what it does not take. */

@@ -8,6 +8,7 @@ import {
   type ProviderAddress,
   withoutVersion,
 } from '../../../common/models/protocols.ts';
+import { findReason, isPage } from '../../../common/models/refusal.ts';
 import type { ModelList, ProtocolDetection } from '../../../common/records/provider.ts';
 import { parseJson, rootMessage } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
@@ -22,7 +23,6 @@ type Listing =
 
 const idListSchema = z.object({ data: z.array(z.object({ id: z.string(), type: z.unknown().optional() })) });
 const geminiListSchema = z.object({ models: z.array(z.object({ name: z.string() })) });
-const errorSchema = z.object({ error: z.object({ message: z.string() }) });
 
 /** Asks the provider which models it has. `shouldFix` also tries the addresses that people commonly mean. */
 export async function fetchModels(
@@ -104,8 +104,12 @@ async function listWithAnyKey(
 
 async function list(family: ApiFamily, base: string, key: string, signal: AbortSignal): Promise<Listing> {
   const { query, headers } = requestOf(family, key);
+  const toUnreachable = (reason: string): Listing => ({
+    kind: 'unreachable',
+    message: withoutSecrets(`Cannot reach ${base}: ${reason}`, [key]),
+  });
   let response: Response;
-  let body: unknown;
+  let answer: string;
   try {
     response = await limitAnswers()(`${base}/models${query}`, {
       headers,
@@ -113,14 +117,16 @@ async function list(family: ApiFamily, base: string, key: string, signal: AbortS
       redirect: 'manual',
       signal: AbortSignal.any([signal, AbortSignal.timeout(REQUEST_TIMEOUT_MS)]),
     });
-    body = parseJson(await response.text());
+    answer = await response.text();
   } catch (error) {
-    return { kind: 'unreachable', message: withoutSecrets(`Cannot reach ${base}: ${rootMessage(error)}`, [key]) };
+    return toUnreachable(rootMessage(error));
   }
 
+  const body = parseJson(answer);
   const listing = response.ok ? readListing(body) : undefined;
   if (listing) return listing;
-  const said = errorSchema.safeParse(body).data?.error.message ?? `${base} lists no models`;
+  if (response.status === 403 && isPage(answer)) return toUnreachable(findReason(answer) ?? 'Forbidden');
+  const said = findReason(body) ?? `${base} lists no models`;
   const message = withoutSecrets(`${said} (HTTP ${response.status})`, [key]);
   // Google answers a wrong key with 400.
   const isRefused = response.status === 401 || response.status === 403 || /api key/i.test(said);

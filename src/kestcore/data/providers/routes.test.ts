@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { STUB_KEY, STUB_MODEL, startProviderStub } from '../../../../test/support/provider-stub.ts';
+import { startServer } from '../../../../test/support/site.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { baseUrlOf, protocolOf } from '../../../common/models/protocols.ts';
 import type { ModelHealth, ModelProvider } from '../../../common/records/provider.ts';
@@ -116,6 +117,15 @@ test('models are listed with any key that works, and a near miss of the address 
   );
   await assert.rejects(backend.call('POST', '/api/providers/fetch-models', { base_url: 'file:///etc' }), {
     status: 400,
+  });
+});
+
+test('a company that blocks the provider is not taken for a wrong key', async () => {
+  const page = '<!DOCTYPE html><html><title>Blocked by policy</title></html>';
+  using gateway = await startServer((_, response) => void response.writeHead(403).end(page));
+  const base_url = `http://127.0.0.1:${gateway.port}/v1`;
+  await assert.rejects(backend.call('POST', '/api/providers/fetch-models', { base_url, api_key: STUB_KEY }), {
+    message: `Cannot reach ${base_url}: Blocked by policy`,
   });
 });
 

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http';
 import { WebSocket } from 'ws';
 import { limitAnswers } from '../../../common/limited-fetch.ts';
+import { findReason } from '../../../common/models/refusal.ts';
 import { type SpeechStreamReply, STT_MAX_UPLOAD_BYTES, STT_SAMPLE_RATE } from '../../../common/records/speech.ts';
 import { errorMessage, isRecord, parseJson, readField, rootMessage } from '../../../common/values.ts';
 import { ApiError } from '../../base/errors.ts';
@@ -57,7 +58,7 @@ async function transcribe(speech: SpeechService, audio: File, signal: AbortSigna
   if (code === 'model_not_found' && speech.replaceModel(access.model)) return transcribe(speech, audio, signal);
   // An account without credit is told as 429, too, and no pause ends that.
   const mayPass = status >= 500 || (status === 429 && code !== 'insufficient_quota');
-  throw fail(mayPass ? 'STT_UNAVAILABLE' : 'STT_REQUEST_FAILED', `HTTP ${status} ${readReason(answer)}`.trim());
+  throw fail(mayPass ? 'STT_UNAVAILABLE' : 'STT_REQUEST_FAILED', `HTTP ${status} ${findReason(answer) ?? ''}`.trim());
 }
 
 /** Passes a window's audio on to the provider as it comes, and the provider's words back. */
@@ -153,10 +154,4 @@ async function readAudio(request: IncomingMessage): Promise<File> {
   return new File([file], String(form.get('fileName') ?? file.name), {
     type: String(form.get('mimeType') ?? file.type),
   });
-}
-
-function readReason(answer: unknown): string {
-  if (!isRecord(answer)) return '';
-  const reason = isRecord(answer.error) ? answer.error.message : (answer.error ?? answer.err_msg ?? answer.detail);
-  return typeof reason === 'string' ? reason : '';
 }

@@ -160,6 +160,27 @@ test('a model of another maker may write long files over the protocol of Claude,
   assert.deepEqual(limits, ['32000', '4096']);
 });
 
+for (const { server, error } of [
+  { server: 'in its own words', error: 'Trying to keep the first 4161 tokens when context the overflows' },
+  { server: 'in words that nobody knows', error: 'Nope' },
+]) {
+  test(`a small local model answers every message, though it refuses what is too long ${server}`, async () => {
+    const session = await engine.open();
+    using small = await startProviderStub({
+      keys: [],
+      respond: ({ body }) =>
+        JSON.stringify(body).length > 4 * 4_096
+          ? { error: { status: 400, message: '', body: { error } } }
+          : { text: 'Yes' },
+    });
+    session.model.baseUrl = small.baseUrl;
+    for (let count = 1; count <= 20; count += 1) {
+      await session.prompt(`${count} ${'quince '.repeat(270)}`);
+      assert.equal(session.said(), 'Yes'.repeat(count));
+    }
+  });
+}
+
 test('a chat that began before its local server ran goes on with a model that wants roles to alternate', async () => {
   const session = await engine.open({ model: 'devstral-small' });
   const { baseUrl } = session.model;

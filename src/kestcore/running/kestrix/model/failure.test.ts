@@ -1,8 +1,95 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { APICallError } from 'ai';
+import { APICallError, TypeValidationError } from 'ai';
 import { limitAnswers } from '../../../../common/limited-fetch.ts';
 import { toModelError } from './failure.ts';
+
+function refuse(statusCode: number, responseBody: string) {
+  const error = new APICallError({ message: 'Refused', url: '', requestBodyValues: {}, statusCode, responseBody });
+  return toModelError(error, []);
+}
+
+test('a request that is too long is known by the words of each provider, and not taken for one too many', () => {
+  for (const [source, status, words] of [
+    // Collected by the library of the agent Pi (@mariozechner/pi-ai, utils/overflow).
+    ['Anthropic', 400, 'prompt is too long: 213462 tokens > 200000 maximum'],
+    ['OpenAI', 400, 'Your input exceeds the context window of this model'],
+    ['Google', 400, 'The input token count (1196265) exceeds the maximum number of tokens allowed (1048575)'],
+    ['xAI', 400, "This model's maximum prompt length is 131072 but the request contains 537812 tokens"],
+    ['Groq, Cerebras', 400, 'Please reduce the length of the messages or completion'],
+    ['OpenRouter, vLLM', 400, "This endpoint's maximum context length is 4096 tokens. However, you requested 5000"],
+    ['llama.cpp', 400, 'the request exceeds the available context size, try increasing it'],
+    ['LM Studio', 400, 'The number of tokens to keep from the initial prompt is greater than the context length'],
+    ['Copilot', 400, 'prompt token count of 130000 exceeds the limit of 128000'],
+    ['MiniMax', 400, 'invalid params, context window exceeds limit'],
+    ['Kimi', 400, 'Invalid request: Your request exceeded model token limit: 262144 (requested: 291351)'],
+    ['Mistral', 400, 'Prompt contains 140000 tokens, too large for model with 131072 maximum context length'],
+    ['Bedrock', 400, 'Input is too long for requested model.'],
+    ['Ollama', 400, 'prompt too long; exceeded max context length by 10 tokens'],
+    // From the services' documentation and their users' reports.
+    ['Claude 3', 400, 'input length and `max_tokens` exceed context limit: 190000 + 21333 > 200000'],
+    ['GPT-5 over chat completions', 400, 'Input tokens exceed the configured limit of 272000 tokens'],
+    ['OpenAI, new accounts', 429, 'Request too large for gpt-4o on tokens per min (TPM): Limit 30000, Requested 45000'],
+    ['GitHub Models', 413, 'Request body too large for gpt-4o model. Max size: 8000 tokens.'],
+    ['GLM', 400, 'Prompt exceeds max length'],
+    ['Qwen', 400, 'Range of input length should be [1, 129024]'],
+    ['Doubao', 400, 'Total tokens of image and text exceed max message tokens'],
+    ['Cohere', 400, 'too many tokens: total number of tokens in the prompt cannot exceed 4081'],
+    [
+      'Text Generation Inference',
+      422,
+      '`inputs` tokens + `max_new_tokens` must be <= 4096. Given: 5000 `inputs` tokens',
+    ],
+  ] as const) {
+    const { code } = refuse(status, JSON.stringify({ error: { message: words } })).failure;
+    assert.equal(code, 'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE', source);
+  }
+  for (const words of [
+    'Rate limit reached for gpt-4o on tokens per min (TPM): Limit 30000, Used 29000, Requested 5000',
+    'Tokens per minute limit exceeded - too many tokens processed.',
+    'Too many tokens, please wait before trying again.',
+    'This request would exceed the rate limit for your organization of 30,000 input tokens per minute.',
+    'Number of request tokens has exceeded your per-minute rate limit',
+  ]) {
+    const { code } = refuse(429, JSON.stringify({ error: { message: words } })).failure;
+    assert.equal(code, 'USER_LLM_PROVIDER_RATE_LIMITED', words);
+  }
+});
+
+test("a provider's reason is found in whichever shape it comes", () => {
+  for (const [source, answer] of [
+    ['OpenAI, Anthropic', { type: 'error', error: { type: 'refused', message: 'The reason' } }],
+    ['Google', [{ error: { code: 400, message: 'The reason', status: 'INVALID_ARGUMENT' } }]],
+    ['Mistral, older vLLM', { object: 'error', message: 'The reason', type: 'refused', param: null, code: null }],
+    [
+      'Mistral, of a field',
+      { object: 'error', message: { detail: [{ type: 'extra', loc: ['a'], msg: 'The reason' }] } },
+    ],
+    ['xAI, LM Studio', { code: 'Some error', error: 'The reason' }],
+    ['FastAPI', { detail: 'The reason' }],
+    ['DeepInfra', { detail: { error: 'The reason' } }],
+    ['Fastify', { statusCode: 400, error: 'Bad Request', message: 'The reason' }],
+    ['Portkey', { status: 'failure', message: 'The reason' }],
+    ['Cloudflare', { success: false, errors: [{ code: 5006, message: 'The reason' }], messages: [] }],
+    ['OpenRouter', { error: { message: 'Provider returned error', metadata: { raw: '{"error":"The reason"}' } } }],
+    ['a plain text', 'The reason\n'],
+  ] as const) {
+    const body = typeof answer === 'string' ? answer : JSON.stringify(answer);
+    assert.equal(refuse(400, body).message, 'The reason', source);
+  }
+  const inStream = new TypeValidationError({ value: { error: 'The reason' }, cause: undefined });
+  assert.equal(toModelError(inStream, []).message, 'The reason');
+  assert.equal(refuse(400, '').message, 'Refused');
+});
+
+test('the page with which a company blocks a provider is not taken for the refusal of a key', () => {
+  const { failure, isKeyRefused } = refuse(403, '<!DOCTYPE html><html><title>Blocked by policy</title><p>No');
+  assert.deepEqual(
+    [failure.code, failure.message, isKeyRefused],
+    ['USER_LLM_PROVIDER_NETWORK_ERROR', 'Blocked by policy', false],
+  );
+  assert.equal(refuse(403, '{"error":"Blocked"}').failure.code, 'USER_LLM_PROVIDER_PERMISSION_DENIED');
+});
 
 test('an answer that was stopped for its length is not called a broken connection', async () => {
   const response = await limitAnswers(10, async () => new Response('An answer without end'))('http://provider');

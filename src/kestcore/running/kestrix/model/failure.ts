@@ -1,5 +1,6 @@
-import { APICallError, UnsupportedFunctionalityError } from 'ai';
+import { APICallError, TypeValidationError, UnsupportedFunctionalityError } from 'ai';
 import { AnswerTooLargeError } from '../../../../common/limited-fetch.ts';
+import { findReason, isPage } from '../../../../common/models/refusal.ts';
 import { errorMessage, isRecord, rootMessage } from '../../../../common/values.ts';
 import type { ProviderFailure } from '../../../base/acp/kestrix-contract.ts';
 import { withoutSecrets } from '../../../base/secrets/service.ts';
@@ -46,13 +47,14 @@ const BLIND =
   /(images?|image_url|image input|vision|multi-?modal)['"`]? .{0,30}(not (supported|enabled)|only supported)|(not support|unsupported|found that support|unknown variant).{0,30}(image|vision|multi-?modal)|not a multi-?modal|at most 0 image|content.{0,20} (must|should) be a (valid )?string/i;
 const ODD_PICTURE = /format|media.?type|mime|dimension|pixel|image.(size|type)|image is valid/i;
 
+/** The test beside this has each provider's own sentence, and those that only sound like it. */
+const TOO_LONG =
+  /context.(length|window|size|limit)|(prompt|input|request|body|message)s? (is |are )?too (long|large)|(prompt|input)\b.{0,40} exceed|exceed.{0,20} (token limit|message tokens)|reduce the length|maximum prompt length|range of input length|max_new_tokens. must/i;
+
 // Providers agree on few status codes, so their words are asked first.
 const CAUSES_BY_WORDS: [RegExp, Cause][] = [
   [/insufficient.(quota|balance|credit)|exceeded your current quota|credit balance/i, 'BILLING_REQUIRED'],
-  [
-    /context.(length|window|size)|prompt is too long|maximum prompt length|input token count.*exceeds/i,
-    'CONTEXT_TOO_LARGE',
-  ],
+  [TOO_LONG, 'CONTEXT_TOO_LARGE'],
   [/api.key not valid|invalid.api.key/i, 'AUTH_FAILED'],
   [/invalid schema for|input_schema|function_declarations/i, 'INVALID_TOOL_SCHEMA'],
   [
@@ -60,6 +62,9 @@ const CAUSES_BY_WORDS: [RegExp, Cause][] = [
     'UNSUPPORTED_MODEL',
   ],
   [/model\b.*(not.found|not exist)|(unknown|invalid|no such) model|^model: /i, 'MODEL_NOT_FOUND'],
+  // Local servers tell these as faults of their own. The second comes from the template of a model.
+  [/requires more.{0,10} memory/i, 'UNSUPPORTED_MODEL'],
+  [/roles must alternate|jinja|at (row|line) \d+, column/i, 'INVALID_REQUEST'],
   [/timed? ?out/i, 'TIMEOUT'],
   [/stream ended without/i, 'BROKE_OFF'],
 ];
@@ -95,6 +100,8 @@ export class ModelError extends Error {
   readonly retryAfterMs: number | undefined;
   /** The network works, but has no such server. */
   readonly isNobodyThere: boolean;
+  /** Something is wrong with the server itself, for a while or for good. */
+  readonly isServersFault: boolean;
   /** The model takes no pictures at all. */
   readonly isBlind: boolean;
 
@@ -104,6 +111,7 @@ export class ModelError extends Error {
     this.isPassing = cause === 'BROKE_OFF' || (isPassing && PASSING_CAUSES.includes(cause));
     this.retryAfterMs = retryAfterMs;
     this.isNobodyThere = /ENOTFOUND|ECONNREFUSED/.test(message);
+    this.isServersFault = status === 500;
     this.isBlind = BLIND.test(message) && !ODD_PICTURE.test(message);
     const code = cause === 'BROKE_OFF' ? 'KESTUI_STREAM_BROKEN' : (`USER_LLM_PROVIDER_${cause}` as const);
     this.failure = { code, message, ...ADVICE[cause] };
@@ -121,7 +129,7 @@ export function toModelError(error: unknown, keys: readonly string[]): ModelErro
   // The provider had accepted the request, so neither the address nor the network before it is at fault.
   if (status === 200)
     return new ModelError('BROKE_OFF', 'The connection to the provider broke before the reply was complete');
-  const said = errorMessage(error) || `HTTP ${status}`;
+  const said = findReason(answerIn(error)) || errorMessage(error) || `HTTP ${status}`;
   const reason = APICallError.isInstance(error) && status === undefined ? rootMessage(error) : '';
   const message = said.includes(reason) ? said : `${said} (${reason})`;
   const { retryAfterMs, isMinuteLimit } = readRetryTime(error);
@@ -131,6 +139,18 @@ export function toModelError(error: unknown, keys: readonly string[]): ModelErro
     withoutSecrets(message, keys).slice(0, MAX_MESSAGE_LENGTH),
     { status, retryAfterMs, isPassing: isRecord(error) && error.isRetryable === true },
   );
+}
+
+/** Anthropic announces that there will be new kinds of events, which clients pass over. Its library calls them errors. */
+export function isUnknownEvent(error: unknown): boolean {
+  const event = TypeValidationError.isInstance(error) && error.value;
+  return isRecord(event) && typeof event.type === 'string' && findReason(event) === undefined;
+}
+
+/** What the provider sent in place of a reply, or in the middle of one. The library reads it in one shape alone. */
+function answerIn(error: unknown): unknown {
+  if (APICallError.isInstance(error)) return error.responseBody;
+  return TypeValidationError.isInstance(error) ? error.value : undefined;
 }
 
 /** Google has one message for all its limits, and tells in the details which it was and when to try again. */
@@ -147,6 +167,8 @@ function readRetryTime(error: unknown): { retryAfterMs?: number; isMinuteLimit?:
 }
 
 function causeOf(error: unknown, status: number | undefined): Cause {
+  // Else one would look for the fault in the account.
+  if (status === 403 && isPage(answerIn(error))) return 'NETWORK_ERROR';
   if (status !== undefined && status >= 400) {
     return CAUSES_BY_STATUS[status] ?? (status < 500 ? 'INVALID_REQUEST' : 'GATEWAY_ERROR');
   }

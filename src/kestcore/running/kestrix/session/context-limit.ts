@@ -79,7 +79,8 @@ export async function askWithinContext<Answer>(
           { type: 'plain', turns: plain },
           { type: 'left-out', turns: leftOut },
         );
-        if (first !== stored || reasons.some((reason) => reason !== 'notTaken')) await onShortened();
+        const isShorter = cut.shortened + cut.skipped > stored.shortened + stored.skipped;
+        if (isShorter || reasons.some((reason) => reason !== 'notTaken')) await onShortened();
       }
       return answer;
     } catch (error) {
@@ -158,6 +159,18 @@ function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut): Generator<Cut>
   }
   yield* cuts;
   if (unanswered.length > 0) yield* cuts.map((cut) => ({ ...cut, leftOut: [...stored.leftOut, ...unanswered] }));
+  yield* cutsByHalves(kept, before);
+}
+
+/** For a refusal of which nobody knows whether it means the length. Each leaves at most half, so they are few. */
+function* cutsByHalves(kept: readonly Placed[], stored: Cut): Generator<Cut, void> {
+  let weight = weigh(applyCut(kept, stored));
+  for (const cut of deeperCuts(kept, stored)) {
+    const left = weigh(applyCut(kept, cut));
+    if (left > weight / 2) continue;
+    yield cut;
+    weight = left;
+  }
 }
 
 function startOfNewestTurn(kept: readonly Placed[]): number {
