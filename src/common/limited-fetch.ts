@@ -10,6 +10,12 @@ const COLON = 58;
 const BRACKET = 91;
 const BRACE = 123;
 
+interface LimitOptions {
+  isStreamOneAnswer?: boolean;
+  /** Hears of every piece as it comes. */
+  onPiece?(): Promise<void>;
+}
+
 export class AnswerTooLargeError extends Error {
   override readonly name = 'AnswerTooLargeError';
 }
@@ -22,7 +28,7 @@ export class AnswerTooLargeError extends Error {
 export function limitAnswers(
   maxBytes = MAX_ANSWER_BYTES,
   send: typeof fetch = fetch,
-  { isStreamOneAnswer = false } = {},
+  { isStreamOneAnswer = false, onPiece }: LimitOptions = {},
 ): typeof fetch {
   return async (address, request) => {
     const response = await send(address, request);
@@ -34,6 +40,7 @@ export function limitAnswers(
         if (length > maxBytes || parts > MAX_PARTS)
           controller.error(new AnswerTooLargeError('The answer of the server is too large'));
         else controller.enqueue(chunk);
+        return onPiece?.();
       },
     });
     return new Response(response.body.pipeThrough(limit), response);

@@ -13,13 +13,23 @@ interface ModelAddress {
   isFullUrl: boolean;
 }
 
-/** An empty `apiKey` is passed as it is, which keeps the libraries from taking one out of the environment. */
-export async function createLanguageModel(access: ModelAddress, apiKey: string): Promise<LanguageModel> {
+/**
+ * An empty `apiKey` is passed as it is, which keeps the libraries from taking one out of the environment. `onPiece` hears
+ * also of what they keep to themselves, such as the signs of life of a model that thinks.
+ */
+export async function createLanguageModel(
+  access: ModelAddress,
+  apiKey: string,
+  onPiece?: () => Promise<void>,
+): Promise<LanguageModel> {
   const fetchFullUrl: typeof fetch = (_, init) => fetch(access.baseUrl, init);
   const settings = {
     baseURL: access.baseUrl,
     apiKey,
-    fetch: limitAnswers(MAX_ANSWER_BYTES, access.isFullUrl ? fetchFullUrl : undefined, { isStreamOneAnswer: true }),
+    fetch: limitAnswers(MAX_ANSWER_BYTES, access.isFullUrl ? fetchFullUrl : undefined, {
+      isStreamOneAnswer: true,
+      onPiece,
+    }),
   };
   switch (access.protocol) {
     case 'openai-compatible': {

@@ -11,6 +11,8 @@ const MANY_PICTURES = 20;
 const MAX_SIDE_OF_MANY = 2_000;
 /** These models take a thought back only after the very words, tools and instructions before which it was thought. */
 const BOUND_MODELS = /claude-(opus-5-5|sonnet-5-5|fable-5-[12])/;
+/** The service announces that new kinds will come, of blocks and of events, which clients are to pass over. */
+const NEW_BLOCK = { start: { type: 'new_block' }, deltas: [{ type: 'new_delta' }] };
 
 export const anthropic: ProviderApi = {
   path: /^\/v1\/messages$/,
@@ -18,6 +20,8 @@ export const anthropic: ProviderApi = {
   *findFaults(body, model) {
     const messages = itemsOf(body.messages).map(fieldsOf);
     if (!body.max_tokens) yield 'max_tokens: Field required';
+    if (/sonnet-4/.test(model) && Number(body.max_tokens) > 64_000)
+      yield `max_tokens: ${body.max_tokens} > 64000, which is the maximum allowed number of output tokens for ${model}`;
     if (messages[0]?.role !== 'user') yield 'messages: first message must use the "user" role';
     if (messages.at(-1)?.role === 'assistant') yield 'This model does not support assistant message prefill';
     yield* findToolFaults(
@@ -111,7 +115,8 @@ export const anthropic: ProviderApi = {
         ...blocks.flatMap(toEvents),
       ],
       rest: [
-        ...calls.flatMap((call, index) => toEvents(call, blocks.length + index)),
+        ...[...calls, NEW_BLOCK].flatMap((block, index) => toEvents(block, blocks.length + index)),
+        { type: 'new_event' },
         ...(finishReason === null
           ? []
           : [

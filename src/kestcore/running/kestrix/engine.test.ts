@@ -57,6 +57,17 @@ test('a turn streams thoughts and text, shows the plan and reports the counts of
   assert.match(String(session.stub.requests[0]?.body.messages?.[0]?.content), /Always rhyme\.$/);
 });
 
+test('a model that thinks for long and shows nothing gives signs of life', async () => {
+  const session = await engine.open();
+  const { promise, resolve } = Promise.withResolvers<void>();
+  session.stub.reply({ thinksUntil: promise, toolCalls: [{ name: 'ListDirectory', input: {} }] });
+  const turn = session.prompt('Think');
+  await waitFor('two signs', () => session.updates().length > 1);
+  assert.ok(session.updates().every(({ sessionUpdate }) => sessionUpdate === 'session_info_update'));
+  resolve();
+  await turn;
+});
+
 test('the thought level reaches the provider, and rests while the model takes none', async () => {
   const session = await engine.open({ model: STUB_REASONING_MODEL });
   await session.set('thought_level', 'high');
@@ -160,6 +171,14 @@ test('a model of another maker may write long files over the protocol of Claude,
   assert.deepEqual(limits, ['32000', '4096']);
 });
 
+test('Claude answers also under the name that a gateway gives it', async () => {
+  const session = await engine.open({ protocol: 'anthropic', model: 'claude-sonnet-4.5' });
+  await session.set('thought_level', 'high');
+  await session.prompt('Hi');
+  assert.equal(session.said(), 'Hello from the stub.');
+  assert.equal(session.stub.requests.length, 2);
+});
+
 for (const { server, error } of [
   { server: 'in its own words', error: 'Trying to keep the first 4161 tokens when context the overflows' },
   { server: 'in words that nobody knows', error: 'Nope' },
@@ -180,6 +199,26 @@ for (const { server, error } of [
     }
   });
 }
+
+test('a gateway that repeats its refusal for a while is asked again afterwards, with less', async () => {
+  const session = await engine.open();
+  let endMs = 0;
+  using gateway = await startProviderStub({
+    keys: [],
+    respond({ body }) {
+      if (JSON.stringify(body.messages).length > 20_000) endMs ||= performance.now() + 1_000;
+      const retryAfterMs = Math.ceil(endMs - performance.now());
+      return retryAfterMs > 0
+        ? { error: { status: 400, message: 'prompt is too long', retryAfterMs } }
+        : { text: 'Yes' };
+    },
+  });
+  session.model.baseUrl = gateway.baseUrl;
+  await session.prompt('quince '.repeat(1_000));
+  await session.prompt('quince '.repeat(1_000));
+  await session.prompt('quince '.repeat(1_000));
+  assert.equal(session.said(), 'YesYesYes');
+});
 
 test('a chat that began before its local server ran goes on with a model that wants roles to alternate', async () => {
   const session = await engine.open({ model: 'devstral-small' });
@@ -243,7 +282,11 @@ test('an address that has never answered is not waited for like a provider in tr
   timeout: 60_000,
 }, async () => {
   const session = await engine.open();
-  session.stub.stop();
+  const message = 'llama runner process has terminated';
+  using broken = await startProviderStub({ keys: [], respond: () => ({ error: { status: 500, message } }) });
+  session.model.baseUrl = broken.baseUrl;
+  assert.equal((await failureOf(session.prompt('Hi')))?.message, message);
+  broken.stop();
   assert.equal((await failureOf(session.prompt('Hi')))?.code, 'USER_LLM_PROVIDER_NETWORK_ERROR');
 });
 

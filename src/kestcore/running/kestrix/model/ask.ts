@@ -5,13 +5,13 @@ import { createLanguageModel, providerOptionsOf } from '../../../../common/model
 import type { ModelAccess, ModelChoice, Retry } from '../../../base/acp/kestrix-contract.ts';
 import { countAwake } from '../../../base/waiting.ts';
 import type { ThoughtLevel } from './abilities.ts';
-import { ModelError, toModelError } from './failure.ts';
+import { isUnknownEvent, ModelError, toModelError } from './failure.ts';
 import { markForCache } from './prompt-cache.ts';
 import { placeToolPictures } from './tool-pictures.ts';
 
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 60_000;
-/** For a server that has never answered: it may be starting, but rather its address is mistyped. */
+/** For who has never answered: it may be starting, but rather its address is mistyped, or the model does not fit there. */
 const PATIENCE_WITH_STRANGERS_MS = 3_000;
 /** A server that ends its streams so is either none of a model, or never tells when it has finished. */
 const ODD_END = /stream ended without/;
@@ -24,7 +24,8 @@ const MAX_OUTPUT_TOKENS = 32_000;
 const GO_ON =
   '[The connection broke here, and the user has read your words so far. Go on in a new paragraph: begin the sentence, list item, table or piece of code that was cut anew, and repeat nothing before it.]';
 
-const knownAddresses = new Set<string>();
+/** The addresses that have answered, and the models there that have. */
+const known = new Set<string>();
 
 export interface Question {
   instructions: string;
@@ -37,7 +38,7 @@ export interface Question {
   signal: AbortSignal;
   onPiece?(kind: 'text' | 'thought', text: string): Promise<void>;
   onRetry?(reason: string, retry: Retry): Promise<void>;
-  /** The model writes the input of a call, of which nothing is shown yet. */
+  /** The provider sent something. It need not be a part of the answer: some models think for long and show nothing. */
   onProgress?(): Promise<void>;
 }
 
@@ -70,9 +71,37 @@ export async function prepareModel({ protocol, name }: ModelChoice): Promise<voi
 export function connectModel(access: ModelAccess): (question: Question) => Promise<Answer> {
   const keys = [...access.apiKeys];
   let maxOutputTokens = access.protocol === 'anthropic' && !/claude/i.test(access.name) ? MAX_OUTPUT_TOKENS : undefined;
+  const modelKey = `${access.baseUrl} ${access.name}`;
+  /** Some gateways repeat a refusal until then, whatever they are asked. */
+  let refusal = { endMs: 0, reason: '' };
+
+  /** Whether the provider wants to be asked for a shorter answer, as it will be from now on. */
+  function allowsLess(reason: string): boolean {
+    const [, asked = 0, allowed = 0] = (/max_tokens: (\d+) > (\d+)/.exec(reason) ?? []).map(Number);
+    if (allowed) {
+      // The library knows what Claude's models allow, but not under the names of a gateway. It adds room for thoughts.
+      maxOutputTokens = (maxOutputTokens ?? asked) - (asked - allowed);
+      return maxOutputTokens > 0;
+    }
+    if (!maxOutputTokens || !reason.includes('max_tokens')) return false;
+    // Some allow less than this, and the library's own limit suits all.
+    maxOutputTokens = undefined;
+    return true;
+  }
+
+  function isStranger({ isNobodyThere, isServersFault }: ModelError): boolean {
+    if (isNobodyThere) return !known.has(access.baseUrl);
+    // Local servers, which alone do without encryption, tell lasting faults like passing ones.
+    return isServersFault && access.baseUrl.startsWith('http:') && !known.has(modelKey);
+  }
 
   return async (question) => {
     const [episodeId, startMs] = [randomUUID(), performance.now()];
+    const tellRetry = (reason: string, attempts: number) =>
+      question.onRetry?.(reason, { episodeId, attempts, elapsedMs: performance.now() - startMs });
+    const restMs = refusal.endMs - startMs;
+    if (restMs > FIRST_PAUSE_MS) await pause(restMs, question.signal, async () => tellRetry(refusal.reason, 1));
+
     const broken: ModelMessage[] = [];
     /** For how long each key that was tried since the last pause is at its limit. */
     let limitsMs: number[] = [];
@@ -90,7 +119,7 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
       try {
         const answer = await ask(access, keys[0] ?? '', { ...question, messages, onPiece }, maxOutputTokens);
         endCount();
-        knownAddresses.add(access.baseUrl);
+        known.add(access.baseUrl).add(modelKey);
         return { ...answer, messages: [...broken, ...answer.messages] };
       } catch (thrown) {
         const awakeMs = endCount();
@@ -104,9 +133,8 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
         if (said.trim()) broken.push({ role: 'assistant', content: said }, { role: 'user', content: GO_ON });
         else waitedMs += awakeMs;
 
-        if (maxOutputTokens && error.message.includes('max_tokens')) {
-          // Some allow less than this, and the library's own limit suits all.
-          maxOutputTokens = undefined;
+        if (allowsLess(error.message)) {
+          // The next attempt asks for a shorter answer.
         } else if (error.isKeyRefused && !error.isPassing && keys.length > 1) {
           keys.shift();
         } else if (error.isKeyRefused && limitsMs.push(error.retryAfterMs ?? FIRST_PAUSE_MS) < keys.length) {
@@ -114,17 +142,17 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
         } else {
           const retryAfterMs = Math.min(...limitsMs, error.retryAfterMs ?? FIRST_PAUSE_MS);
           limitsMs = [];
-          const isStranger = error.isNobodyThere && !knownAddresses.has(access.baseUrl);
-          const patienceMs = isStranger
+          const patienceMs = isStranger(error)
             ? Math.min(question.patienceMs, PATIENCE_WITH_STRANGERS_MS)
             : question.patienceMs;
+          if (!error.isPassing && retryAfterMs <= patienceMs) {
+            refusal = { endMs: performance.now() + retryAfterMs, reason: error.message };
+          }
           if (!error.isPassing || waitedMs >= patienceMs || retryAfterMs > patienceMs) throw error;
           if (error.isKeyRefused) keys.push(...keys.splice(0, 1));
           pauseMs = Math.max(retryAfterMs, Math.min(2 * pauseMs, LONGEST_PAUSE_MS));
           waitedMs += pauseMs;
-          await pause(pauseMs, question.signal, async () =>
-            question.onRetry?.(error.message, { episodeId, attempts, elapsedMs: performance.now() - startMs }),
-          );
+          await pause(pauseMs, question.signal, async () => tellRetry(error.message, attempts));
         }
       }
     }
@@ -148,7 +176,7 @@ async function ask(
   const reasoning = thoughtLevel === 'auto' ? undefined : thoughtLevel;
   const { instructions, messages } = markForCache(access, question.instructions, question.messages);
   const result = streamText({
-    model: await createLanguageModel(access, apiKey),
+    model: await createLanguageModel(access, apiKey, question.onProgress),
     providerOptions: providerOptionsOf(access, reasoning !== undefined),
     instructions,
     messages: placeToolPictures(access, messages),
@@ -163,9 +191,8 @@ async function ask(
 
   const calls: RequestedCall[] = [];
   for await (const part of result.stream) {
-    if (part.type === 'error') throw part.error;
+    if (part.type === 'error' && !isUnknownEvent(part.error)) throw part.error;
     if (part.type === 'tool-call') calls.push(part);
-    if (part.type === 'tool-input-delta') await question.onProgress?.();
     if (part.type === 'text-delta' && part.text) await question.onPiece?.('text', part.text);
     if (part.type === 'reasoning-delta' && part.text) await question.onPiece?.('thought', part.text);
   }

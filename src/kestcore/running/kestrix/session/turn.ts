@@ -59,8 +59,8 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
   /** What the user has read of an answer that is not in the history yet. */
   let said = '';
 
-  let aliveMs = Number.NEGATIVE_INFINITY;
-  /** Whoever waits for the turn would else take a long file, which the model is writing, for silence. */
+  let aliveMs = performance.now();
+  /** Whoever waits for the turn would else take long thoughts, or a file that the model is writing, for silence. */
   async function tellAlive(): Promise<void> {
     if (performance.now() - aliveMs < ALIVE_INTERVAL_MS) return;
     aliveMs = performance.now();
@@ -79,6 +79,7 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
         patienceMs: PATIENCE_MS,
         signal,
         onPiece(kind, text) {
+          aliveMs = performance.now();
           if (kind === 'text') said += text;
           const sessionUpdate = kind === 'text' ? 'agent_message_chunk' : 'agent_thought_chunk';
           return tell({ sessionUpdate, content: { type: 'text', text } });
