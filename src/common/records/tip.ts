@@ -16,6 +16,7 @@ export const TIP_RESOLUTION_KINDS = [
   'change_model',
   'reduce_context',
   'send_feedback',
+  'allow_more_time',
 ] as const;
 export type TipResolutionKind = (typeof TIP_RESOLUTION_KINDS)[number];
 

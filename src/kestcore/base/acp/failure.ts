@@ -43,7 +43,11 @@ const ADVICE_BY_CODE = {
   },
   USER_LLM_PROVIDER_RATE_LIMITED: { ownership: 'user_llm_provider', retryable: true, resolution: { kind: 'retry' } },
   USER_LLM_PROVIDER_GATEWAY_ERROR: { ownership: 'user_llm_provider', retryable: true, resolution: { kind: 'retry' } },
-  USER_LLM_PROVIDER_TIMEOUT: { ownership: 'user_llm_provider', retryable: true, resolution: { kind: 'retry' } },
+  USER_LLM_PROVIDER_TIMEOUT: {
+    ownership: 'user_llm_provider',
+    retryable: true,
+    resolution: { kind: 'allow_more_time' },
+  },
   UNKNOWN_UPSTREAM_ERROR: { ownership: 'unknown_upstream', retryable: true, resolution: { kind: 'retry' } },
   WORKSPACE_PATH_RUNTIME_UNAVAILABLE: { ownership: 'kestui', retryable: false },
   // The agent itself is none the worse for it.

@@ -32,6 +32,9 @@ const STOP_GRACE_MS = 5_000;
 // The protocol has no word for the end of work that no prompt began, and only Codex has one of its own.
 const QUIET_MS = 5_000;
 const STOPPED_QUIET_MS = 500;
+/** Bots and teams pass it on as it is. Windows have their own words for it. */
+const SILENCE_MESSAGE =
+  'The agent was silent for too long. "LLM Prompt Timeout" in Settings → System gives a slow model more time';
 
 interface TurnParts {
   launchable: LaunchableConversation;
@@ -230,7 +233,7 @@ export function createTurn(context: SessionContext, { launchable, agent, optionC
 
   function onSilence(): void {
     if (isWaiting()) patience?.renew();
-    else cancel({ error: agentFailure('USER_LLM_PROVIDER_TIMEOUT', 'The agent was silent for too long').info });
+    else cancel({ error: agentFailure('USER_LLM_PROVIDER_TIMEOUT', SILENCE_MESSAGE).info });
   }
 
   function cancel(by: Cut = {}, { isForNext = false } = {}): void {
