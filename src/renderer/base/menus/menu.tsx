@@ -1,6 +1,6 @@
 import { clsx } from 'clsx';
 import { Check, type LucideIcon, Square, SquareCheck } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
 import { EllipsisText } from '../widgets/EllipsisText.tsx';
 import { KestInlineSearchInput } from '../widgets/KestSearchInput.tsx';
 import styles from './menu.module.css';
@@ -63,6 +63,7 @@ interface DropdownSearchSectionProps {
   showSearch: boolean;
   query: string;
   onQueryChange(query: string): void;
+  onEnter?(): void;
   placeholder: string;
   searchTestId?: string;
   emptyText?: string;
@@ -72,7 +73,15 @@ interface DropdownSearchSectionProps {
 
 /** A list that scrolls, under a search field. */
 export function DropdownSearchSection(props: DropdownSearchSectionProps) {
-  const { showSearch, query, onQueryChange, placeholder, searchTestId, emptyText, isEmpty, children } = props;
+  const { showSearch, query, onQueryChange, onEnter, placeholder, searchTestId, emptyText, isEmpty, children } = props;
+
+  function handleKey(event: KeyboardEvent): void {
+    if (event.key !== 'Enter') return;
+    // The menu may close, and the key would go on to the text that gets the focus back.
+    event.preventDefault();
+    onEnter?.();
+  }
+
   return (
     <>
       {showSearch && (
@@ -82,6 +91,7 @@ export function DropdownSearchSection(props: DropdownSearchSectionProps) {
           placeholder={placeholder}
           className={styles.search}
           data-testid={searchTestId}
+          inputProps={{ onKeyDown: handleKey }}
         />
       )}
       <div className={styles.list} data-scrolls>

@@ -1,7 +1,13 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { DropdownSearchSection, MenuHeading, MenuItem } from '../../base/menus/menu.tsx';
-import { filterModelGroups, MODEL_SEARCH_THRESHOLD, type ModelEntry, type ModelGroup } from './model-menu.ts';
+import {
+  filterModelGroups,
+  findTypedModel,
+  MODEL_SEARCH_THRESHOLD,
+  type ModelEntry,
+  type ModelGroup,
+} from './model-menu.ts';
 
 export interface RuntimeModelMenuProps {
   models?: ModelEntry[];
@@ -17,11 +23,13 @@ export function RuntimeModelMenu({ models = [], groups, currentModelId, disabled
   const [query, setQuery] = useState('');
   const all = groups ?? [{ key: '', models }];
   const shown = filterModelGroups(all, query);
+  const typed = disabled ? undefined : findTypedModel(all, query);
   return (
     <DropdownSearchSection
       showSearch={all.flatMap((group) => group.models).length > MODEL_SEARCH_THRESHOLD}
       query={query}
       onQueryChange={setQuery}
+      onEnter={() => typed && onSelect(typed.id)}
       placeholder={t('agent.model.searchPlaceholder')}
       searchTestId="runtime-selector-model-search"
       isEmpty={shown.length === 0}

@@ -25,6 +25,13 @@ export function filterModelGroups(groups: readonly ModelGroup[], query: string):
     .filter(({ models }) => models.length > 0);
 }
 
+/** What Enter chooses: the model whose whole name was typed, else the first that was found. */
+export function findTypedModel(groups: readonly ModelGroup[], query: string): ModelEntry | undefined {
+  const wanted = query.trim().toLowerCase();
+  const found = wanted ? filterModelGroups(groups, query).flatMap(({ models }) => models) : [];
+  return found.find(({ id, label }) => (label || id).toLowerCase() === wanted) ?? found[0];
+}
+
 export function toModelEntryId({ id, use_model }: ModelChoice): string {
   return `${id}::${use_model}`;
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { getPrimaryModels } from '../../../common/models/capabilities.ts';
 import { i18n } from '../../base/language/i18n.ts';
-import { filterModelGroups } from './model-menu.ts';
+import { filterModelGroups, findTypedModel } from './model-menu.ts';
 import { resolveModelInfo } from './parts/model-info.ts';
 import { buildLevelChips, formatRuntimeSelectorLabel, nameTopLevel } from './thought-levels.ts';
 
@@ -32,6 +32,12 @@ test('a search keeps the matching models and drops empty groups', () => {
     { key: 'b', models: [{ id: 'tiny' }] },
   ];
   assert.deepEqual(filterModelGroups(groups, ' LARGE '), [{ key: 'a', models: [{ id: 'a::1', label: 'Large' }] }]);
+});
+
+test('Enter chooses the model that was typed whole, else the first that was found, and none before anything is typed', () => {
+  const groups = [{ key: 'a', models: [{ id: 'gpt-5-mini' }, { id: '1', label: 'GPT-5' }] }];
+  const typed = ['', 'gpt', 'gpt-5', 'sonnet'].map((query) => findTypedModel(groups, query)?.id);
+  assert.deepEqual(typed, [undefined, 'gpt-5-mini', '1', undefined]);
 });
 
 test('well-known thought levels keep their places on the ladder', () => {

@@ -58,6 +58,7 @@ function WorkspaceMenu({ dir, setDir, closing }: { dir: string; setDir(dir: stri
         showSearch={recent.length > 0}
         query={query}
         onQueryChange={setQuery}
+        onEnter={() => query.trim() && found[0] && closing(choose)(found[0])}
         placeholder={t('guid.workspace.searchPlaceholder')}
       >
         {found.map((path) => (
