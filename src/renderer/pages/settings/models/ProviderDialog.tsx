@@ -88,7 +88,8 @@ export function ProviderDialog({ provider, onClosed }: { provider?: ModelProvide
             value={form.models}
             options={offer.models?.map((value) => ({ value }))}
             placeholder={t('settings.addModelPlaceholder')}
-            tokenSeparators={[',', '\n']}
+            // Routers have names such as "provider,model", and list none. There a blank must follow the comma.
+            tokenSeparators={[offer.models ? ',' : ', ', '\n']}
             maxTagCount={20}
             loading={offer.isLoading}
             notFoundContent={offer.isLoading ? t('common.loading') : null}
