@@ -3,7 +3,8 @@ import type { ModelAccess, ProviderFailure } from '../../../base/acp/kestrix-con
 import { connectModel } from './ask.ts';
 import { toModelError } from './failure.ts';
 
-const TIMEOUT_MS = 30_000;
+/** As long as a chat waits: a local model may have to be loaded first. */
+const TIMEOUT_MS = 5 * 60_000;
 
 export async function checkModel(access: ModelAccess, signal: AbortSignal): Promise<ProviderFailure | undefined> {
   try {
