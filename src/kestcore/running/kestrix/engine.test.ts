@@ -197,6 +197,7 @@ for (const { server, error } of [
       await session.prompt(`${count} ${'quince '.repeat(270)}`);
       assert.equal(session.said(), 'Yes'.repeat(count));
     }
+    assert.equal(session.updates().filter(({ sessionUpdate }) => sessionUpdate === 'notice').length, 1);
   });
 }
 

@@ -80,7 +80,9 @@ export async function askWithinContext<Answer>(
           { type: 'left-out', turns: leftOut },
         );
         const isShorter = cut.shortened + cut.skipped > stored.shortened + stored.skipped;
-        if (isShorter || reasons.some((reason) => reason !== 'notTaken')) await onShortened();
+        // With a small model it is so at every message, and the user has been told.
+        const isFirst = stored.shortened + stored.skipped === 0;
+        if (isFirst && (isShorter || reasons.some((reason) => reason !== 'notTaken'))) await onShortened();
       }
       return answer;
     } catch (error) {
