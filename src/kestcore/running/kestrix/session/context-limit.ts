@@ -69,7 +69,7 @@ export async function askWithinContext<Answer>(
   for (let next = cuts.next(); !next.done; next = cuts.next()) {
     const cut = next.value;
     const messages = applyCut(kept, cut);
-    if (isDeepStrictEqual(messages, refused)) continue;
+    if (refused && !isWorthAsking(messages, refused, reasons.at(-1))) continue;
     try {
       const answer = await ask(messages);
       if (cut !== stored) {
@@ -98,6 +98,11 @@ export async function askWithinContext<Answer>(
   if (reasons.at(-1) !== 'notTaken')
     journal.append({ type: 'left-out', turns: kept.slice(-1).map(({ turn }) => turn) });
   throw refusal;
+}
+
+/** In a chat of short answers, the notes in their place are longer. */
+function isWorthAsking(messages: ModelMessage[], refused: ModelMessage[], reason: Reason | undefined): boolean {
+  return reason === 'notTaken' ? !isDeepStrictEqual(messages, refused) : weigh(messages) < weigh(refused);
 }
 
 /** What is wrong with the history in the eyes of the provider, where anything is. */
