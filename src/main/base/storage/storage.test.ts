@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
@@ -14,11 +14,15 @@ function useMachine(t: TestContext, { needsLinks = false } = {}) {
   const { path, remove } = createTemporaryFolder();
   t.after(remove);
   for (const level of ['info', 'error'] as const) t.mock.method(console, level, () => {});
+  return { root: path, userData: useHome(path, needsLinks), oldFolder: join(path, 'kestui') };
+}
+
+function useHome(path: string, needsLinks = false): string {
   const userData = join(path, 'Application Support');
   const services = StandalonePlatformServices({ DATA_DIR: userData, IS_PACKAGED: 'true' });
   const paths = { getTempDir: () => path, getHomeDir: () => path, needsCliSafeSymlinks: () => needsLinks };
   registerPlatformServices({ ...services, paths: { ...services.paths, ...paths } });
-  return { root: path, userData, oldFolder: join(path, 'kestui') };
+  return userData;
 }
 
 test('the data of an old installation moves in', async (t) => {
@@ -79,6 +83,25 @@ test('the usual folders stand in for chosen ones that are gone, until those are 
   assert.deepEqual((await initStorage()).getSystemDir(), before);
   rmSync(drive);
   assert.deepEqual((await initStorage()).getSystemDir(), { ...before, ...picked });
+});
+
+test('chosen folders are found again in a home that was copied, also when the old one is gone', async (t) => {
+  const { root } = useMachine(t);
+  t.mock.method(console, 'warn', () => {});
+  const [former, present] = [join(root, 'anna'), join(root, 'ben')];
+  useHome(former);
+  const storage = await initStorage();
+  await storage.ProcessConfig.set('language', 'fr-FR');
+  await storage.updateSystemDir({ ...storage.getSystemDir(), rezuDir: join(former, 'work') });
+
+  cpSync(former, present, { recursive: true });
+  useHome(present);
+  for (const prepare of [() => {}, () => rmSync(former, { recursive: true }), () => writeFileSync(former, '')]) {
+    prepare();
+    const moved = await initStorage();
+    assert.equal(moved.ProcessConfig.getSync('language'), 'fr-FR');
+    assert.equal(moved.getSystemDir().rezuDir, join(present, 'work'));
+  }
 });
 
 test('where paths with blanks fail, the data folder is reached by a link, unless a real folder has its name', (t) => {

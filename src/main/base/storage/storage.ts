@@ -1,6 +1,6 @@
 import { accessSync, existsSync, mkdirSync } from 'node:fs';
 import { access, constants, mkdir, rm } from 'node:fs/promises';
-import { isAbsolute, join } from 'node:path';
+import { isAbsolute, join, relative, sep } from 'node:path';
 import { isRecord } from '../../../common/values.ts';
 import { copyDirectoryRecursively, ensureDirectory } from '../files/directories.ts';
 import { startMilestones } from '../log/milestones.ts';
@@ -55,7 +55,7 @@ function openStorage() {
   const ProcessEnv = JsonFileBuilder(join(getConfigPath(), STORAGE_PATH.env));
   // Read once: folders that the user picks take effect at the next start.
   const dirConfig = ProcessEnv.getSync(DIR_CONFIG_KEY);
-  const cacheDir = chosenFolder(dirConfig, 'cacheDir') ?? getConfigPath();
+  const cacheDir = usableFolder(dirConfig, 'cacheDir') ?? getConfigPath();
   const rezuDir = usableFolder(dirConfig, 'rezuDir') ?? getDataPath();
   const logDir = usableFolder(dirConfig, 'logDir') ?? getPlatformServices().paths.getLogsDir();
   const inCache = (name: string) => join(cacheDir, name);
@@ -101,8 +101,9 @@ function chosenFolder(dirConfig: unknown, name: string): string | undefined {
 
 /** A folder on a drive that is gone would keep the application from starting, and with it the settings that name it. */
 function usableFolder(dirConfig: unknown, name: string): string | undefined {
-  const folder = chosenFolder(dirConfig, name);
-  if (!folder) return undefined;
+  const chosen = chosenFolder(dirConfig, name);
+  if (!chosen) return undefined;
+  const folder = findInHome(chosen, chosenFolder(dirConfig, 'cacheDir')) ?? chosen;
   try {
     mkdirSync(folder, { recursive: true });
     accessSync(folder, constants.W_OK);
@@ -111,6 +112,19 @@ function usableFolder(dirConfig: unknown, name: string): string | undefined {
     console.warn(`[Orvel Rure] The usual folder stands in for ${folder}:`, error);
     return undefined;
   }
+}
+
+/**
+ * In a home that has another name now, or was copied, a chosen folder lies at the same place. The former home is known by
+ * its config folder, which is kept with each choice.
+ */
+function findInHome(folder: string, formerConfig = ''): string | undefined {
+  const home = getPlatformServices().paths.getHomeDir();
+  const config = sep + relative(home, getConfigPath());
+  const formerHome = formerConfig.endsWith(config) ? formerConfig.slice(0, -config.length) : undefined;
+  if (formerHome === undefined || !folder.startsWith(formerHome + sep)) return undefined;
+  const present = home + folder.slice(formerHome.length);
+  return existsSync(present) ? present : undefined;
 }
 
 async function ensureAssistantDirs(storage: HostStorage): Promise<void> {
