@@ -1,9 +1,10 @@
-import { closeSync, existsSync, fdatasyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { isDamage, sqliteCodeOf } from '../../../common/sqlite-errors.ts';
 import { StartupError } from '../process/startup-error.ts';
 import { type Database, wrapConnection } from './database.ts';
+import { openLog, setForeignLogAside } from './log.ts';
 import { SCHEMA_STEPS } from './schema.ts';
 
 export const DATABASE_FILE = 'kestcore.db';
@@ -18,13 +19,13 @@ export function openDatabase(dataDir: string, shouldRecover: boolean, steps = SC
   const lock = holdFolder(dataDir);
   try {
     if (shouldRecover) setDatabaseAside(dataDir);
-    const database = wrapConnection(connect(dataDir, steps));
-    const log = openLog(dataDir, database);
+    const connection = connect(dataDir, steps);
+    const database = wrapConnection(connection);
+    const log = openLog(join(dataDir, DATABASE_FILE), connection);
     return {
       ...database,
       flush: log.flush,
       close() {
-        emptyLog(database);
         log.close();
         database.close();
         lock.close();
@@ -51,39 +52,6 @@ export function isConstraintFailure(error: unknown): boolean {
  */
 export function noteDamage(dataDir: string, error: unknown): void {
   if (isDamage(error)) writeFileSync(join(dataDir, SUSPECT_FILE), '');
-}
-
-/**
- * SQLite flushes its log after each transaction or, as we have it, only when it writes the log back. Between the two it
- * offers nothing, and a commit is as safe when somebody else has flushed the file.
- */
-function openLog(dataDir: string, { sql }: Pick<Database, 'sql'>) {
-  const path = join(dataDir, `${DATABASE_FILE}-wal`);
-  // Some network drives allow no log, and there SQLite flushes each transaction by itself.
-  const file = existsSync(path) ? openSync(path, 'r+') : undefined;
-  const countChanges = () => sql<{ count: number }>('SELECT total_changes() AS count').get()?.count;
-  let flushedCount: number | undefined;
-  return {
-    flush(): void {
-      const count = countChanges();
-      if (file === undefined || count === flushedCount) return;
-      fdatasyncSync(file);
-      flushedCount = count;
-    },
-    close: () => file !== undefined && closeSync(file),
-  };
-}
-
-/**
- * Closing does this too, but not when somebody has put a backup in place of our file. What the log still held would get
- * mixed into that backup at the next start, and damage it.
- */
-function emptyLog(database: Pick<Database, 'sql'>): void {
-  try {
-    database.sql('PRAGMA wal_checkpoint(TRUNCATE)').all();
-  } catch (error) {
-    console.warn('[database] The log could not be written back, which the next start does:', error);
-  }
 }
 
 // SQLite's file lock is portable and dies with the process, so a killed backend leaves nothing stale.
@@ -116,6 +84,7 @@ function connect(dataDir: string, steps: readonly string[]): DatabaseSync {
   try {
     // SQLite would create the file readable by everyone; its log files take over these rights.
     closeSync(openSync(path, 'a', 0o600));
+    setForeignLogAside(path);
     connection = new DatabaseSync(path);
     connection.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON');
     // What is deleted could else be read in the file until its place is needed. It makes deleting a tenth slower.

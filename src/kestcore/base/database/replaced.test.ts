@@ -29,3 +29,19 @@ test('a backup that is put in place of the open database is noticed once it is w
   await noticing;
   database.close();
 });
+
+test('a backup that is copied over the open database is noticed, too', async () => {
+  using folder = createTemporaryFolder();
+  const path = join(folder.path, DATABASE_FILE);
+  openDatabase(folder.path, false).close();
+  copyFileSync(path, `${path}.copy`);
+  const database = openDatabase(folder.path, false);
+  database.sql(`CREATE TABLE notes (text TEXT)`).run();
+  database.sql(`INSERT INTO notes VALUES ('later')`).run();
+  database.flush();
+
+  const noticing = databaseReplaced(folder.path, 20);
+  copyFileSync(`${path}.copy`, path);
+  await noticing;
+  database.close();
+});
