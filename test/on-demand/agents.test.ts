@@ -1,6 +1,6 @@
 // `npm run test:agents`: the backend with real agents. They are a large download, and so no part of `npm test`.
 import assert from 'node:assert/strict';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
@@ -235,6 +235,13 @@ for (const agent of REAL_AGENTS) {
         assert.doesNotMatch(stub.requests.at(-1) ?? '', /It is mended/);
       },
     );
+
+    await t.test('without its record of the chat it is told the chat so far', async () => {
+      rmSync(join(home.path, agent.record), { recursive: true });
+      await chat.call('POST', '/runtime/restart');
+      await chat.talk('Which word?');
+      assert.match(stub.requests.at(-1) ?? '', /conversation_so_far.*My word is quince/);
+    });
 
     await t.test('what it does after its turn asks, and is stored', { skip: !agent.runInBackground }, async () => {
       await setMode(agent.askingMode);

@@ -9,6 +9,8 @@ interface RealAgent {
   release: string;
   /** Writes its settings into `home`, without telemetry and updates, and gives its variables. */
   setUp(home: string, origin: string): Record<string, string>;
+  /** Where it keeps what was said, below the home. */
+  record: string;
   askingMode: string;
   freeMode: string;
   /** How its model makes a new file, and runs a command. */
@@ -33,6 +35,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
       writeFileSync(join(home, 'config.toml'), `${settings}\n[analytics]\nenabled = false\n${provider}`);
       return { CODEX_HOME: home };
     },
+    record: 'sessions',
     askingMode: 'read-only',
     freeMode: 'agent-full-access',
     create: (path) => ({
@@ -56,6 +59,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
       // Else root is refused the mode that never asks.
       IS_SANDBOX: '1',
     }),
+    record: '.claude/projects',
     askingMode: 'default',
     freeMode: 'bypassPermissions',
     create: (file_path) => ({ name: 'Write', input: { file_path, content: 'pear\n' } }),
@@ -86,6 +90,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
       writeFileSync(join(home, '.gemini/settings.json'), JSON.stringify(settings));
       return { GOOGLE_GEMINI_BASE_URL: origin, GEMINI_API_KEY: 'stub-0123456789' };
     },
+    record: '.gemini/tmp',
     askingMode: 'default',
     freeMode: 'yolo',
     create: (file_path) => ({ name: 'write_file', input: { file_path, content: 'pear\n' } }),

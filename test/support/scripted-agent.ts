@@ -34,6 +34,7 @@
  *   fail [CODE] [DETAILS]  answers with a protocol error
  *   crash                  exits with code 3
  *   lose                   knows the session no more after this turn, until it is started anew
+ *   forget                 as Codex whose files are gone, resumes the session from now on but knows it no more
  *   hang                   ignores the request to stop, and SIGTERM
  *   call TOOL [JSON]       calls a tool of the team's MCP server and says the answer
  *   tell ID [COUNT]        writes to another conversation COUNT times and says the answers
@@ -77,6 +78,7 @@ const sessions = new Map<string, Session>();
 function sessionOf({ sessionId }: { sessionId: string }): Session {
   const session = sessions.get(sessionId);
   if (!session || (session.isLost && !session.turn)) throw acp.RequestError.sessionNotFound(sessionId);
+  if (session.isForgotten && !session.turn) throw new acp.RequestError(-32603, `thread not found: ${sessionId}`);
   return session;
 }
 

@@ -265,6 +265,10 @@ function createCommands({ client, session, prompt, signal }: Scene) {
     async lose() {
       session.isLost = true;
     },
+    async forget() {
+      session.isForgotten = true;
+      saveSession(session);
+    },
     hang() {
       process.on('SIGTERM', () => {});
       return delay(FOR_EVER_MS);

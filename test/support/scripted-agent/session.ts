@@ -20,6 +20,7 @@ export interface Session {
   options: Record<string, string>;
   servers: McpServer[];
   isLost?: boolean;
+  isForgotten?: boolean;
   turn?: { stop: AbortController; inbox: { text: string; settle(wasRead: boolean): void }[] };
 }
 
@@ -28,15 +29,15 @@ export function createSession(cwd: string): Session {
   return { id: randomUUID(), cwd, words: [], options, servers: [] };
 }
 
-export function saveSession({ cwd, id, words }: Session): void {
+export function saveSession({ cwd, id, words, isForgotten }: Session): void {
   mkdirSync(folderIn(cwd), { recursive: true });
-  writeFileSync(join(folderIn(cwd), id), JSON.stringify(words));
+  writeFileSync(join(folderIn(cwd), id), JSON.stringify({ words, isForgotten }));
 }
 
 export function loadSession(cwd: string, id: string): Session {
   const file = join(folderIn(cwd), id);
   if (!existsSync(file)) throw RequestError.sessionNotFound(id);
-  return { ...createSession(cwd), id, words: JSON.parse(readFileSync(file, 'utf8')) };
+  return { ...createSession(cwd), id, ...JSON.parse(readFileSync(file, 'utf8')) };
 }
 
 export function describeOptions({ options }: Session): SessionConfigOption[] {

@@ -123,11 +123,10 @@ export function isAgentRefusal(error: unknown): error is Error & { code: number;
 
 /** Whether the agent says that it has no such session, which it once had. */
 export function isSessionLost(error: unknown, sessionId: string): boolean {
-  return (
-    isAgentRefusal(error) &&
-    error.code === RESOURCE_NOT_FOUND &&
-    JSON.stringify([error.message, error.data]).includes(sessionId)
-  );
+  if (!isAgentRefusal(error)) return false;
+  const words = JSON.stringify([error.message, error.data]);
+  // Codex calls it an internal error.
+  return words.includes(sessionId) && (error.code === RESOURCE_NOT_FOUND || words.includes('thread not found'));
 }
 
 export function describeFailure(error: unknown): TipErrorInfo {

@@ -166,6 +166,15 @@ test('an agent that has lost the session, as when the program behind an adapter 
   assert.equal((await chat.rows()).filter(({ type }) => type === 'tips').length, 0);
 });
 
+test('a session that the agent resumes but no longer knows is followed by a new one, which is told the chat', async () => {
+  const chat = await backend.openChat();
+  await chat.talk('say My word is quince ; forget');
+  assert.match((await chat.talk('context')).text, /conversation_so_far.*My word is quince/s);
+  assert.doesNotMatch((await chat.talk('context')).text, /conversation_so_far/);
+  const tips = (await chat.rows()).filter(({ type }) => type === 'tips');
+  assert.partialDeepStrictEqual(tips, [{ content: { code: 'SESSION_FORGOTTEN' } }]);
+});
+
 test('a side question is answered from the context while the turn goes on, and leaves no trace', async () => {
   const chat = await backend.openChat({ overrides: { model: 'large', permission: 'yolo' } });
   await chat.call('POST', '/runtime/ensure');

@@ -33,6 +33,8 @@ export function createAgentLife(
   let run: Run | undefined;
   let stopped: Promise<void> = Promise.resolve();
   let patience: Patience | undefined;
+  /** The session that the agent resumes without a word and then doesn't know. */
+  let lostId: string | undefined;
 
   function ensure(former?: AgentSession): Promise<AgentSession> {
     if (!run) {
@@ -68,7 +70,7 @@ export function createAgentLife(
     const showStatus = createStatusRow(context, launchable);
     showStatus('connecting');
     try {
-      const session = await startAgentSession(context, connections, launchable, { signal, findListener });
+      const session = await startAgentSession(context, connections, launchable, { signal, findListener, lostId });
       showStatus('session_active');
       return session;
     } catch (error) {
@@ -103,26 +105,28 @@ export function createAgentLife(
 
   /**
    * Works with the agent's session. An adapter may outlive the program behind it, and then knows the session no more:
-   * it is resumed, and the work done once more unless that could do something twice.
+   * it is resumed, and the work done once more unless that could do something twice. Codex also says that it resumes a
+   * session whose file is gone, as in a home that has moved. So the second time a new one begins.
    */
   async function use<Result>(
     work: (session: AgentSession) => Promise<Result>,
     { signal, mayRepeat = () => true }: { signal?: AbortSignal; mayRepeat?(): boolean } = {},
   ): Promise<Result> {
-    const enter = () => (signal ? untilAborted(ensure(), signal) : ensure());
-    const session = await enter();
-    try {
-      return await work(session);
-    } catch (error) {
-      // Some agents read who is signed in only when they start, and would refuse for as long as somebody looks at them.
-      // The engine gets its provider's key with each message.
-      const failure = preferProviderFailure(error);
-      if (isAgentRefusal(failure) && needsSignIn(describeFailure(failure)) && run?.session === session) void stop();
-      if (!isSessionLost(error, session.id)) throw error;
-      console.warn(`[sessions] The agent has lost session ${session.id}, so it is started anew`);
-      if (run?.session === session) await stop();
-      if (!mayRepeat()) throw agentFailure('USER_AGENT_SESSION_NOT_FOUND', errorMessage(error));
-      return work(await enter());
+    for (let losses = 1; ; losses += 1) {
+      const session = await (signal ? untilAborted(ensure(), signal) : ensure());
+      try {
+        return await work(session);
+      } catch (error) {
+        // Some agents read who is signed in only when they start, and would refuse for as long as somebody looks at them.
+        // The engine gets its provider's key with each message.
+        const failure = preferProviderFailure(error);
+        if (isAgentRefusal(failure) && needsSignIn(describeFailure(failure)) && run?.session === session) void stop();
+        if (!isSessionLost(error, session.id) || losses > 2) throw error;
+        console.warn(`[sessions] The agent has lost session ${session.id}, so it is started anew`);
+        if (losses === 2) lostId = session.id;
+        if (run?.session === session) await stop();
+        if (!mayRepeat()) throw agentFailure('USER_AGENT_SESSION_NOT_FOUND', errorMessage(error));
+      }
     }
   }
 

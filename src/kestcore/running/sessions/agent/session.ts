@@ -62,7 +62,7 @@ export async function startAgentSession(
   context: SessionContext,
   connections: Connections,
   launchable: LaunchableConversation,
-  { signal, findListener }: { signal: AbortSignal; findListener: FindListener },
+  { signal, findListener, lostId }: { signal: AbortSignal; findListener: FindListener; lostId: string | undefined },
 ) {
   const { conversations, store } = context;
   const { conversation, launch, workspace } = launchable;
@@ -84,7 +84,7 @@ export async function startAgentSession(
     },
   };
   const earlierId = store.findBinding(conversation.id)?.sessionId;
-  const open = () => resumeOrCreate(connection, request, earlierId);
+  const open = () => resumeOrCreate(connection, request, earlierId === lostId ? undefined : earlierId);
   const { sessionId, answer } = await duringStart(openSession(connection, open), signal);
   let isHandedOver = false;
   starting.defer(() => (isHandedOver ? undefined : closeSession(connection, sessionId)));
