@@ -23,7 +23,7 @@ export function startBase(options: BackendOptions, lifetime: Lifetime) {
 
   const database = openDatabase(folders.data, options.shouldRecoverDatabase);
   lifetime.onStop(database.close);
-  followMove(database, folders.work);
+  followMove(database, folders);
 
   const realtime = createRealtimeHub();
   lifetime.onStop(realtime.stop);

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
@@ -69,4 +69,34 @@ test('uploads that were named by a link in the former home are found by the one 
   await using backend = await startTestBackend({ dataDir: join(present, '.data') });
   const { content } = await backend.call<ChatMessage>('GET', '/api/conversations/chat/messages/row-0');
   assert.deepEqual(content, { content: `See ${picture.replace(former, present)}` });
+});
+
+test('a copied home is used where it is now, and its projects are followed once the original is gone', async () => {
+  using root = createTemporaryFolder();
+  const [former, present] = [join(root.path, 'anna'), join(root.path, 'ben')];
+  const dataIn = (home: string) => join(home, 'settings', 'data');
+  const shopIn = (home: string) => join(home, 'projects', 'shop');
+  mkdirSync(shopIn(former), { recursive: true });
+  mkdirSync(dataIn(former), { recursive: true });
+  const workspace = seedConversations(dataIn(former), [
+    { id: 'chat', rows: [textRow(`See ${join(dataIn(former), 'media-studio', 'results', 'cat.png')}`)] },
+    { id: 'plan', rows: [textRow(`See ${join(shopIn(former), 'plan.md')}`)] },
+  ]);
+  {
+    await using backend = await startTestBackend({ dataDir: dataIn(former) });
+    await createConversation(backend, { id: 'own', extra: { workspace: shopIn(former) } });
+  }
+  cpSync(former, present, { recursive: true });
+
+  for (const isGone of [false, true]) {
+    if (isGone) rmSync(former, { recursive: true });
+    await using backend = await startTestBackend({ dataDir: dataIn(present) });
+    const read = (id: string) => backend.call<ApiConversation>('GET', `/api/conversations/${id}`);
+    const readRow = (id: string) => backend.call<ChatMessage>('GET', `/api/conversations/${id}/messages/row-0`);
+    assert.equal((await read('chat')).extra.workspace, workspace.replace(former, present));
+    assert.ok(JSON.stringify(await readRow('chat')).includes(join(dataIn(present), 'media-studio')));
+    const shop = shopIn(isGone ? present : former);
+    assert.equal((await read('own')).extra.workspace, shop);
+    assert.ok(JSON.stringify(await readRow('plan')).includes(join(shop, 'plan.md')));
+  }
 });
