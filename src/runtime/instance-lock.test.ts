@@ -26,6 +26,16 @@ for (const name of ['short', 'too long for a socket address '.repeat(5)]) {
   });
 }
 
+test('a folder on a drive that can hold no socket is locked, too', {
+  // Nothing can be made there, which others are told in another way.
+  skip: process.platform !== 'linux' || process.getuid?.() !== 0,
+}, async () => {
+  const lock = await acquireInstanceLock('/sys');
+  assert.ok(lock);
+  assert.equal(await acquireInstanceLock('/sys'), undefined);
+  await lock.release();
+});
+
 test('the lock of a killed holder is taken over, by one instance only', async () => {
   using folder = createTemporaryFolder();
   const script = `const { acquireInstanceLock } = await import('${import.meta.resolve('./instance-lock.ts')}');

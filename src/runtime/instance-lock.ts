@@ -27,13 +27,20 @@ export async function acquireInstanceLock(
   hasWindow = true,
 ): Promise<InstanceLock | undefined> {
   mkdirSync(folder, { recursive: true });
-  const address = getLockAddress(resolve(folder));
+  let address = getLockAddress(resolve(folder));
   for (let attempt = 1; ; attempt++) {
     const server = createServer().unref();
     try {
       await once(server.listen(address), 'listening');
       return holdLock(server, hasWindow ? TAKEN : UNSEEN);
     } catch (error) {
+      const outside = getAddressOutside(resolve(folder));
+      // Network and USB drives can hold no socket, and say so in many ways.
+      if (address !== outside && hasErrorCode(error, 'EPERM', 'EIO', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS')) {
+        address = outside;
+        attempt = 0;
+        continue;
+      }
       if (!hasErrorCode(error, 'EADDRINUSE') || attempt === ATTEMPTS) throw error;
     }
     if (isForeign(address)) throw new Error(`Another user of this machine holds ${address}`);
@@ -65,10 +72,14 @@ function isForeign(address: string): boolean {
 }
 
 function getLockAddress(folder: string): string {
+  const inFolder = join(folder, 'instance.sock');
+  const isUsable = process.platform !== 'win32' && Buffer.byteLength(inFolder) <= MAX_SOCKET_PATH_BYTES;
+  return isUsable ? inFolder : getAddressOutside(folder);
+}
+
+function getAddressOutside(folder: string): string {
   const name = `instance-${hash('sha256', folder).slice(0, 24)}`;
   if (process.platform === 'win32') return `\\\\.\\pipe\\${name}`;
-  const inFolder = join(folder, 'instance.sock');
-  if (Buffer.byteLength(inFolder) <= MAX_SOCKET_PATH_BYTES) return inFolder;
   return join(process.env.XDG_RUNTIME_DIR || tmpdir(), `${name}.sock`);
 }
 
