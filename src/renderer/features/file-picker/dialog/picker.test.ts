@@ -59,6 +59,15 @@ test('a start folder that is gone leaves nothing to confirm', async (t) => {
   assert.equal(picker.getChoice(), undefined);
 });
 
+test('when the last folder is gone, it begins as at the first time', async (t) => {
+  serveFolders(t);
+  pretendPage(t, { hostAPI: {}, localStorage: { getItem: () => '/gone', setItem() {} } });
+  t.mock.method(ipcBridge.application.getPath, 'invoke', async () => '/b');
+  const picker = createPicker({ properties: ['openDirectory'] });
+  await picker.start();
+  assert.deepEqual(picker.getChoice(), ['/b']);
+});
+
 test('a slow listing does not replace a later one', async (t) => {
   const slowAnswer = Promise.withResolvers<void>();
   serveFolders(t, (dir) => (dir === '/a' ? slowAnswer.promise : undefined));

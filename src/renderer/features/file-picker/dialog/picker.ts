@@ -51,6 +51,10 @@ export function createPicker({ properties = [], filters = [], defaultPath }: Ope
     const folder = defaultPath || readStored(LAST_FOLDER_KEY) || (await readFirstFolder());
     // The person may have been quicker.
     if (lastListing === 0) await list(folder, '');
+    if (defaultPath || store.get().status !== 'failed') return;
+    // The last folder is gone, as in a home that has another name now.
+    const firstFolder = await readFirstFolder();
+    if (lastListing === 1) await list(firstFolder, '');
   }
 
   function toggle(path: string): void {
