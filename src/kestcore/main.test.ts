@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
@@ -12,6 +12,7 @@ import { createTemporaryFolder } from '../../test/support/temporary-folder.ts';
 import { waitFor } from '../../test/support/wait-for.ts';
 import { FILE_THREADS } from '../common/backend-protocol.ts';
 import { DATABASE_FILE } from './base/database/open.ts';
+import { KEY_FILE } from './base/secrets/service.ts';
 
 test('without the secret only the health and login status are answered', async () => {
   await using backend = await startTestBackend();
@@ -40,6 +41,17 @@ test('rubbish is refused, and the backend and its sockets go on', async () => {
 
   await backend.call('PATCH', '/api/settings', { language: 'fa-IR' });
   assert.deepEqual(await events.waitForEvent('system-settings:language-changed'), { language: 'fa-IR' });
+});
+
+test('keys and chats that arrive open to everybody are closed to others', {
+  skip: process.platform === 'win32',
+}, async () => {
+  using folder = createTemporaryFolder();
+  const paths = [DATABASE_FILE, KEY_FILE].map((name) => join(folder.path, name));
+  for (const path of paths) writeFileSync(path, '');
+  for (const path of paths) chmodSync(path, 0o777);
+  await using _backend = await startTestBackend({ dataDir: folder.path });
+  for (const path of paths) assert.equal(statSync(path).mode & 0o077, 0, path);
 });
 
 test('client settings are merged, keep their twins equal and survive a kill', async () => {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { SECRET_MASK } from '../../../common/secret-mask.ts';
 import { ApiError } from '../errors.ts';
 
-const KEY_FILE = 'secret.key';
+export const KEY_FILE = 'secret.key';
 const CIPHER = 'aes-256-gcm';
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
