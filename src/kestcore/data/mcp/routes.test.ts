@@ -61,6 +61,7 @@ test('when saved values can no longer be read, the host renews those of its own 
   rmSync(join(folder.path, 'secret.key'));
 
   await using restored = await startTestBackend({ dataDir: folder.path });
+  await assert.rejects(createConversation(restored), /"studio"/);
   const [server] = await restored.asHost.call<McpServer[]>('GET', PATH);
   await restored.asHost.call('PUT', `${PATH}/${server?.id}`, describeServer('new'));
   assert.partialDeepStrictEqual(await restored.asHost.call('GET', PATH), [describeServer('new')]);

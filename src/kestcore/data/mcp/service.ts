@@ -73,9 +73,19 @@ export function createMcpService(
   }
 
   function describeInClear({ sealed, ...server }: StoredServer): McpServer {
-    const values = openVariables(secrets, sealed);
+    const values = openValues(server.name, sealed);
     const transport = withSecrets(server.transport, values);
     return { ...server, transport, original_json: unmaskConfiguration(server.original_json, values) };
+  }
+
+  function openValues(name: string, sealed: StoredServer['sealed']): Record<string, string> {
+    try {
+      return openVariables(secrets, sealed);
+    } catch (cause) {
+      // Without the name, one would look for it among the keys of models.
+      const message = `What is saved for the MCP server "${name}" can no longer be read. Enter its keys again, or switch it off.`;
+      throw new ApiError('BAD_REQUEST', message, { cause });
+    }
   }
 
   function seal(transport: McpTransport, configuration: string, former?: StoredServer) {
