@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { isJobBusy, type MediaJob, type MediaRequest } from '../../../common/records/media.ts';
 import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { readJsonFile } from '../../base/files/json-file.ts';
@@ -63,9 +63,20 @@ export async function openJobStore(folder: string) {
   const inTurn = createSerialQueue();
   const save = () => inTurn(() => WriteFile(path, JSON.stringify(jobs)));
 
+  // The folder may have moved since, with the person's home.
+  for (const { id, results, options } of jobs) {
+    for (const result of results) result.path = findHere(result.path, 'results', id);
+    options.files = options.files.map((file) => findHere(file, 'assets'));
+  }
+
   const leftOver = jobs.filter(isJobBusy);
   for (const job of leftOver) job.status = 'interrupted';
   if (leftOver.length > 0) await save();
+
+  function findHere(former: string, ...folders: string[]): string {
+    const place = join(...folders, basename(former));
+    return former.endsWith(place) ? join(folder, place) : former;
+  }
 
   return {
     save,

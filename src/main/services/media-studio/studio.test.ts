@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { globSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
@@ -85,6 +85,22 @@ test('a job is on disk before its request arrives, and a prompt cannot change th
   assert.deepEqual(stagesAtArrival, ['sent']);
   assert.deepEqual(JSON.parse(service.orders[0]?.text ?? ''), { model: 'painter', prompt, size: '1360x768' });
   assert.deepEqual(readFileSync(job.results[0]?.path ?? ''), createPng(640, 480, 1));
+});
+
+test('finished pictures are found in a folder that has moved', async (t) => {
+  const { folder, studio, start, ending } = await setUp(t);
+  const { id, results } = await ending(await start());
+  await studio.dispose();
+  const moved = `${folder}-moved`;
+  t.after(() => rmSync(moved, { recursive: true }));
+  renameSync(folder, moved);
+  const reopened = await createMediaStudio(moved);
+  const paths = reopened.findJob(id).results.map(({ path }) => path);
+  assert.deepEqual(
+    paths,
+    results.map(({ path }) => path.replace(folder, moved)),
+  );
+  assert.ok(paths.length === 1 && paths.every((path) => existsSync(path)));
 });
 
 test('references are checked by their content, go to the editing endpoint, and set an automatic ratio', async (t) => {
