@@ -6,6 +6,7 @@ import type { McpTransport } from '../../../common/records/mcp.ts';
 import { errorMessage, fieldsOf } from '../../../common/values.ts';
 import { withoutSecrets } from '../../base/secrets/service.ts';
 import { untilAborted } from '../../base/waiting.ts';
+import { endBrokenAnswers } from './broken-answers.ts';
 import { secretsOf } from './secret-fields.ts';
 
 const ERROR_TAIL_LENGTH = 2_000;
@@ -44,11 +45,16 @@ export async function connectMcpServer(
     // Before the cut, which could leave half of a secret.
     errorTail = withoutSecrets(errorTail + text, Object.values(secretsOf(address))).slice(-ERROR_TAIL_LENGTH);
   });
-  client.onerror = ({ message }) => {
-    // The library would leave whoever waits for this answer waiting.
-    if (!message.includes(AnswerTooLargeError.name)) return;
-    errorTail = message;
-    void client.close();
+  // The library would leave whoever waits for an answer waiting. Once the client is closed, the next call opens a new one.
+  client.onerror = (error) => {
+    const { message } = error;
+    const isTooLarge = message.includes(AnswerTooLargeError.name);
+    if (isTooLarge) errorTail = message;
+    // With the older web transport a new stream is a new session, which knows nothing of what was asked before.
+    const hasLostSession = 'event' in error;
+    if (isTooLarge || hasLostSession) void client.close();
+    // The library gives up a stream. It may be only the one for news, while the server goes on with what it was asked.
+    else if (message.startsWith('Maximum reconnection attempts')) void client.ping().catch(() => client.close());
   };
   try {
     const connected = client.connect(transport).catch(failedAt('initialize'));
@@ -86,7 +92,7 @@ async function createTransport(
     transport.stderr?.on('data', (bytes: Buffer) => onErrorOutput(String(bytes)));
     return transport;
   }
-  const options = { requestInit: { headers: address.headers }, fetch: limitAnswers() };
+  const options = { requestInit: { headers: address.headers }, fetch: limitAnswers(undefined, endBrokenAnswers) };
   if (address.type === 'sse') {
     const { SSEClientTransport } = await import('@modelcontextprotocol/sdk/client/sse.js');
     return new SSEClientTransport(new URL(address.url), options);

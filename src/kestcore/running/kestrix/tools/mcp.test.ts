@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { McpServer } from '@agentclientprotocol/sdk/unstable';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
+import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { CallToolRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import { z } from 'zod';
@@ -119,3 +120,43 @@ test('a tool that fails with a number like an HTTP status has run once, and its 
   assert.deepEqual(codes, [400, 401, 404]);
   assert.doesNotMatch(JSON.stringify(session.updates()), /"name":"web","status":"failed"/);
 });
+
+/** Gives events ids, with which the client asks for the rest of a stream that broke off. */
+const EVENT_STORE = { storeEvent: async () => crypto.randomUUID(), replayEventsAfter: async () => '' };
+
+for (const [name, type, eventStore] of [
+  ['a stream', 'http', undefined],
+  ['a stream that could be taken up again', 'http', EVENT_STORE],
+  ['the older transport', 'sse', undefined],
+] as const) {
+  test(`a call over ${name} ends when its server goes away, and is not repeated`, { timeout: 60_000 }, async () => {
+    using folder = createTemporaryFolder();
+    await using engine = await startTestEngine(folder.path);
+    let callCount = 0;
+    let older: SSEServerTransport | undefined;
+    using web = await startServer(async (request, response) => {
+      if (callCount > 0) return response.writeHead(404).end();
+      if (older) return older.handlePostMessage(request, response);
+      const server = new Server({ name: 'web', version: '1' }, { capabilities: { tools: {} } });
+      const tools = [{ name: 'wait', inputSchema: { type: 'object' } }];
+      server.setRequestHandler(z.object({ method: z.literal('tools/list') }), () => ({ tools }));
+      server.setRequestHandler(CallToolRequestSchema, () => {
+        callCount += 1;
+        setTimeout(() => web.server.closeAllConnections(), 100);
+        return new Promise(() => {});
+      });
+      if (type === 'sse') {
+        older = new SSEServerTransport('/', response);
+        return server.connect(older);
+      }
+      const transport = new StreamableHTTPServerTransport({ eventStore });
+      await server.connect(transport);
+      await transport.handleRequest(request, response);
+    });
+    const url = `http://127.0.0.1:${web.port}`;
+    const session = await engine.open({ mcpServers: [{ type, name: 'web', url, headers: [] }] });
+    const [result] = await session.call({ name: 'mcp__web__wait', input: {} });
+    assert.match(result ?? '', /^MCP error -32000: (Connection closed|The connection broke off)/);
+    assert.equal(callCount, 1);
+  });
+}
