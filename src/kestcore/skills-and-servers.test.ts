@@ -244,6 +244,33 @@ test('when a sign-in ends, the model, the chat, its list of servers and the sett
   assert.equal(chat.framesOf('tips').length, 1);
 });
 
+test('a server that wants a sign-in only for a call gets one, and one that it no longer takes is renewed', async () => {
+  using remote = await startOAuthMcpServer({ isListPublic: true, isRenewable: true });
+  using stub = await startProviderStub();
+  await using backend = await startScriptedBackend({ env: remote.env });
+  const server = await addServer(backend, remote.url);
+  assert.equal((await check(backend, server)).success, true);
+  const chat = await openEngineChat(backend, stub.provider, { permission: 'yolo', mcp_ids: [server.id] });
+  async function askWhoAmI(): Promise<string> {
+    stub.reply({ toolCalls: [{ name: 'mcp__private__whoami', input: {} }] });
+    await chat.talk('Who am I?');
+    return JSON.stringify(stub.requests.at(-1)?.body.messages?.at(-1));
+  }
+
+  assert.match(await askWhoAmI(), /wants a new sign-in/);
+  await waitFor('the tip', () => chat.framesOf('tips')[0]);
+  assert.partialDeepStrictEqual(await backend.call('GET', '/api/mcp/servers'), [{ last_test_status: 'disconnected' }]);
+  await oauth(backend, 'login', remote.url);
+  assert.match(await askWhoAmI(), /The signed-in user/);
+
+  const [former] = remote.accessTokens;
+  remote.accessTokens.clear();
+  assert.match(await askWhoAmI(), /wants a new sign-in/);
+  await waitFor('a new token', () => remote.accessTokens.size > 0 && !remote.accessTokens.has(former ?? ''));
+  assert.match(await askWhoAmI(), /The signed-in user/);
+  assert.equal(chat.framesOf('tips').length, 1);
+});
+
 test('who cannot sign in, since the service takes only programs that it knows, reads how to do without', async () => {
   using remote = await startOAuthMcpServer({ takesStrangers: false });
   await using backend = await startScriptedBackend({ env: remote.env });

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { chmodSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { delimiter, join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { DemoInMemoryAuthProvider } from '@modelcontextprotocol/sdk/examples/server/demoInMemoryOAuthProvider.js';
 import { InvalidGrantError } from '@modelcontextprotocol/sdk/server/auth/errors.js';
 import type { OAuthServerProvider } from '@modelcontextprotocol/sdk/server/auth/provider.js';
@@ -9,6 +10,7 @@ import { mcpAuthRouter } from '@modelcontextprotocol/sdk/server/auth/router.js';
 import { createMcpExpressApp } from '@modelcontextprotocol/sdk/server/express.js';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { fieldsOf, parseJson } from '../../src/common/values.ts';
 import { createTemporaryFolder, writeFiles } from './temporary-folder.ts';
 
 /** Holds a key, as the addresses of many services do. */
@@ -17,9 +19,15 @@ const PATH = '/NDk5YjY0ZTgtMTFl/mcp';
 /**
  * An MCP server behind the protocol library's own example of a sign-in, with the tool "whoami". In `env` the system's
  * browser is a user who agrees at once. With `isRenewable` it also gives refresh tokens, each good for one use, to whoever
- * asks for them as many services want it. With `takesStrangers: false` no client can register itself.
+ * asks for them as many services want it. With `takesStrangers: false` no client can register itself. With `isListPublic`
+ * only calls need the sign-in.
  */
-export async function startOAuthMcpServer({ lifetimeSeconds = 3600, isRenewable = false, takesStrangers = true } = {}) {
+export async function startOAuthMcpServer({
+  lifetimeSeconds = 3600,
+  isRenewable = false,
+  takesStrangers = true,
+  isListPublic = false,
+} = {}) {
   const demo = new DemoInMemoryAuthProvider();
   const accessTokens = new Set<string>();
   const refreshTokens = new Set<string>();
@@ -58,13 +66,17 @@ export async function startOAuthMcpServer({ lifetimeSeconds = 3600, isRenewable 
     }
     if (request.url !== PATH) return app(request, response);
     const token = request.headers.authorization?.replace('Bearer ', '') ?? '';
-    if (!accessTokens.has(token)) return response.writeHead(401, { 'www-authenticate': 'Bearer scope="tools"' }).end();
+    const body = parseJson(await text(request));
+    const isPublic = isListPublic && fieldsOf(body).method !== 'tools/call';
+    if (!accessTokens.has(token) && !isPublic) {
+      return response.writeHead(401, { 'www-authenticate': 'Bearer scope="tools"' }).end();
+    }
     if (request.method !== 'POST') return response.writeHead(405).end();
     const server = new McpServer({ name: 'private', version: '1' });
     server.registerTool('whoami', {}, () => ({ content: [{ type: 'text', text: 'The signed-in user' }] }));
     const transport = new StreamableHTTPServerTransport({ enableJsonResponse: true });
     await server.connect(transport);
-    await transport.handleRequest(request, response);
+    await transport.handleRequest(request, response, body);
   });
   await once(listener.listen(0, '127.0.0.1'), 'listening');
   const address = listener.address();

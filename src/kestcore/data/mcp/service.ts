@@ -41,8 +41,11 @@ export interface McpService {
   forSession(choice?: McpChoice): McpServerRef[];
   /** Ready to be used: with the token of the user's sign-in as a header, or with our Node.js, where it needs them. */
   authorize(ref: McpServerRef): Promise<McpServerRef>;
-  /** A check also renews a sign-in that the server no longer takes, where that is possible. */
-  test(ref: McpServerRef, callerGone: AbortSignal): Promise<McpConnectionTest>;
+  /**
+   * A check also renews a sign-in that the server no longer takes, where that is possible. With `wasRefused` the server
+   * wanted one from `ref` as it is, perhaps only for a call: some list their tools to anybody.
+   */
+  test(ref: McpServerRef, callerGone: AbortSignal, wasRefused?: boolean): Promise<McpConnectionTest>;
   /** Whether the server lacks a sign-in, as far as is known without asking it. */
   lacksSignIn(id: string): boolean;
   /** When a check last reached it. */
@@ -178,7 +181,11 @@ export function createMcpService(
   }
 
   /** A stored server is tested as it is stored, so that its secrets go to no other address than its own. */
-  async function test({ id, transport }: McpServerRef, callerGone: AbortSignal): Promise<McpConnectionTest> {
+  async function test(
+    { id, transport }: McpServerRef,
+    callerGone: AbortSignal,
+    wasRefused = false,
+  ): Promise<McpConnectionTest> {
     const stored = store.find(id);
     const running = new AbortController();
     const signal = AbortSignal.any([callerGone, running.signal]);
@@ -187,6 +194,7 @@ export function createMcpService(
       const result = await testSignedIn(
         await provideNode(stored ? describeInClear(stored) : { id, transport }),
         signal,
+        wasRefused ? transport : undefined,
       );
       const current = store.find(id);
       if (stored && current && !signal.aborted && hasSameTransport(stored, current)) {
@@ -198,13 +206,22 @@ export function createMcpService(
     }
   }
 
-  async function testSignedIn(transport: McpTransport, signal: AbortSignal): Promise<McpConnectionTest> {
-    const first = await testConnection(await signIns.authorize(transport), signal);
+  async function testSignedIn(
+    transport: McpTransport,
+    signal: AbortSignal,
+    refused?: McpTransport,
+  ): Promise<McpConnectionTest> {
+    const check = async (authorized: McpTransport) =>
+      isDeepStrictEqual(authorized, refused)
+        ? { success: false, needs_auth: true }
+        : testConnection(authorized, signal);
+
+    const first = await check(await signIns.authorize(transport));
     if (transport.type === 'stdio') return first;
     // The server has let us in with a key of the user's, or without any.
     if (first.success && signIns.hasEnded(transport.url)) await signIns.logout(transport.url);
     if (!first.needs_auth || !signIns.isSignedIn(transport.url)) return first;
-    const second = await testConnection(await signIns.authorize(transport, true), signal);
+    const second = await check(await signIns.authorize(transport, true));
     // A token that the server no longer takes would keep windows from offering a new sign-in.
     if (second.needs_auth) await signIns.logout(transport.url);
     return second;

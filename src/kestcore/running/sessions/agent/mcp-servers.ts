@@ -70,9 +70,13 @@ export async function chooseMcpServers(
    * message begins, and lets the settings offer a login for these.
    */
   async function findSignedOut(statuses: readonly McpServerStatus[], signal: AbortSignal): Promise<string[]> {
-    const refused = chosen.filter(({ id }) => statuses.some((status) => status.id === id && status.needs_auth));
-    const checked = await Promise.all(refused.map(async (ref) => ({ ref, result: await mcp.test(ref, signal) })));
-    return checked.filter(({ result }) => result.needs_auth).map(({ ref }) => ref.name);
+    const checks = chosen.map(async (ref) => {
+      const status = statuses.find(({ id, needs_auth }) => id === ref.id && needs_auth);
+      // With a reason the server itself has refused it. Without one it is only our guess.
+      const result = status && (await mcp.test(ref, signal, status.reason !== undefined));
+      return result?.needs_auth ? ref.name : [];
+    });
+    return (await Promise.all(checks)).flat();
   }
 
   return {
