@@ -69,7 +69,8 @@ export async function signIn(serverUrl: string, openBrowser: (url: string) => Pr
   } catch (error) {
     const isUnwelcome = error instanceof OAuthError || errorMessage(error).includes('dynamic client registration');
     if (found.client || !isUnwelcome) throw error;
-    throw new Error(`${errorMessage(error)}. ${TOKEN_ADVICE}`, { cause: error });
+    // Without a cause, since people are told the innermost one.
+    throw new Error(`${errorMessage(error)}. ${TOKEN_ADVICE}`);
   }
   await auth(provider, { ...options, authorizationCode: await untilAborted(callback.waitForCode(), signal) });
   const { discovery, client, tokens } = found;
