@@ -40,7 +40,7 @@ test("an assistant's own skills reach every kind of agent unasked, and one too l
   using stub = await startProviderStub();
   writeFiles(backend.dataDir, {
     'skills/tome/SKILL.md': skillFile('tome', 'Endless. '.repeat(5_000)),
-    'skills/words/SKILL.md': skillFile('words', 'The word is QUINCE.'),
+    'skills/words/SKILL.md': skillFile('words', `The word is QUINCE. Run \${CLAUDE_SKILL_DIR}/say.py.`),
   });
   const create = async (agent_id: string) =>
     (
@@ -61,6 +61,7 @@ test("an assistant's own skills reach every kind of agent unasked, and one too l
   for (const told of [JSON.stringify(stub.requests.at(-1)?.body), (await agent.talk('context')).text]) {
     assert.match(told, /QUINCE.*- tome \(/s);
     assert.doesNotMatch(told, /Endless/);
+    assert.match(told, /Run \/\S+\/words\/say\.py/);
   }
 });
 

@@ -1,6 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { SkillInfo } from '../../../common/records/skill.ts';
+import { fillSkillFolder } from '../../../common/selected-skills.ts';
 import { errorMessage, hasErrorCode } from '../../../common/values.ts';
 import { parseSkillFile, SKILL_FILE } from './skill-file.ts';
 
@@ -46,7 +47,8 @@ export function listFolder(folder: string): Promise<string[]> {
 async function readSkill(folder: string, source: Skill['source']): Promise<Skill | undefined> {
   const location = join(folder, SKILL_FILE);
   try {
-    const { name = basename(folder), auto_inject, ...rest } = await parseSkillFile(await readFile(location, 'utf8'));
+    const content = fillSkillFolder(await readFile(location, 'utf8'), location);
+    const { name = basename(folder), auto_inject, ...rest } = await parseSkillFile(content);
     return { name, ...rest, folder, location, source, is_auto_inject: source === 'builtin' && auto_inject };
   } catch (error) {
     // One broken skill must not take the others with it.

@@ -1,4 +1,5 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
+import { fillSkillFolder } from '../../../common/selected-skills.ts';
 import { reloadSkills } from './available-skills.ts';
 
 const INSTRUCTION =
@@ -22,7 +23,7 @@ export async function wrapPromptWithSelectedSkills(
       const location = skills.find((skill) => skill.name === name)?.location;
       if (location === undefined) throw missingSkill(name);
       const text = await ipcBridge.fs.readSkillFile.invoke({ skill_location: location, relative_path: 'SKILL.md' });
-      return `Selected skill: ${name}\nSkill directory: ${location}\n${text}`;
+      return `Selected skill: ${name}\nSkill directory: ${location}\n${fillSkillFolder(text, location)}`;
     }),
   );
   return `${prompt}\n\n<user_selected_skills>\n${INSTRUCTION}\n${entries.join('\n\n')}\n</user_selected_skills>`;
