@@ -62,7 +62,10 @@ export function McpJsonImportModal({ server, existingServerNames, onSubmit, onCl
   async function confirm(): Promise<void> {
     if (phase !== 'open') return;
     const drafts = readServerDrafts(text, server);
-    if ('errorKey' in drafts) return setError(t(drafts.errorKey, { name: server?.name }));
+    if ('errorKey' in drafts) {
+      const reason = t(drafts.errorKey, { name: server?.name });
+      return setError(drafts.server ? `${drafts.server}: ${reason}` : reason);
+    }
     const taken = !server && drafts.find((draft) => isNameTaken(draft, existingServerNames));
     if (taken) return setError(`${taken.name}: ${t('settings.skillCenter.errors.conflict')}`);
     setPhase('submitting');

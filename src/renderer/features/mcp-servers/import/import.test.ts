@@ -18,6 +18,7 @@ test('every form that documentation uses gives its transport', () => {
       { ...npx, env: { PORT: '1', DEBUG: 'true', KEY: 'x' } },
     ],
     [{ inputs: [], servers: { a: { type: 'stdio', command: 'npx', args: ['-y'] } } }, npx],
+    [{ a: { command: 'npx', args: ['--port', 3000] } }, { ...npx, args: ['--port', '3000'] }],
     [{ a: { command: 'npx', args: ['-y'], env: null } }, npx],
     [{ a: { url, headers: null } }, { type: 'http', url, headers: undefined }],
     [{ a: { transport: { type: 'stdio', command: 'npx', args: ['-y'] } } }, npx],
@@ -30,20 +31,22 @@ test('every form that documentation uses gives its transport', () => {
   }
 });
 
-test('one fault anywhere refuses the whole text', () => {
-  for (const [value, key] of [
+test('one fault anywhere refuses the whole text, and names its server', () => {
+  for (const [value, key, server] of [
     [{}, 'Format'],
     [{ mcpServers: [] }, 'Format'],
     ['text', 'Format'],
     [[{ name: ' ', url }], 'Format'],
-    [{ a: { url }, b: { command: 'x', args: 1 } }, 'Format'],
-    [{ a: { command: 'x', env: { KEY: ['x'] } } }, 'Format'],
-    [{ a: { url, headers: { Authorization: null } } }, 'Format'],
+    [{ a: { url }, b: { command: 'x', args: 1 } }, 'Format', 'b'],
+    [{ a: { command: 'x', env: { KEY: ['x'] } } }, 'Format', 'a'],
+    [{ a: { url, headers: { Authorization: null } } }, 'Format', 'a'],
+    [{ mcpServers: { a: { url }, b: url } }, 'Format', 'b'],
     [{ command: 'npx', args: [] }, 'BareServer'],
-    [{ a: { type: 'stdio', url } }, 'StdioCommandRequired'],
-    [{ a: {} }, 'UrlRequired'],
+    [{ a: { type: 'stdio', url } }, 'StdioCommandRequired', 'a'],
+    [{ a: { url }, b: { httpUrl: url } }, 'UrlRequired', 'b'],
   ]) {
-    assert.deepEqual(read(value), { errorKey: `settings.mcpJson${key}Error` }, JSON.stringify(value));
+    const refusal = { errorKey: `settings.mcpJson${key}Error`, ...(server && { server }) };
+    assert.deepEqual(read(value), refusal, JSON.stringify(value));
   }
 });
 

@@ -12,8 +12,8 @@ interface ParsedMcpServer {
   originalConfig: Fields;
 }
 
-/** `errorKey` names a text. */
-type Refusal = { errorKey: string };
+/** `errorKey` names a text, and `server` the one that it is about. */
+type Refusal = { errorKey: string; server?: string };
 
 const FORMAT_ERROR: Refusal = { errorKey: 'settings.mcpJsonFormatError' };
 const SERVER_FIELDS = ['command', 'args', 'env', 'url', 'headers', 'type', 'transport', 'description'];
@@ -55,9 +55,10 @@ function parseMcpServersJson(value: unknown): ParsedMcpServer[] | Refusal {
 
   const servers: ParsedMcpServer[] = [];
   for (const [name, config] of toNamedPairs(entries)) {
-    if (!isFilled(name) || !isRecord(config)) return FORMAT_ERROR;
+    if (!isFilled(name)) return FORMAT_ERROR;
+    if (!isRecord(config)) return { ...FORMAT_ERROR, server: name };
     const transport = parseMcpServerConfig(config);
-    if ('errorKey' in transport) return transport;
+    if ('errorKey' in transport) return { ...transport, server: name };
     const description = (typeof config.description === 'string' && config.description) || 'Imported from JSON';
     servers.push({ name, description, transport, originalConfig: config });
   }
@@ -87,10 +88,10 @@ function parseMcpServerConfig(config: Fields): McpTransport | Refusal {
   if (Object.hasOwn(source, 'command') || declaredType === 'stdio') {
     if (!isFilled(source.command)) return { errorKey: 'settings.mcpJsonStdioCommandRequiredError' };
     const { args: given = [] } = source;
-    const args: unknown[] = Array.isArray(given) ? given : [given];
+    const args: unknown = isText(given) ? [given] : given;
     const env = toTextMap(source.env);
-    if (!args.every(isText) || !env) return FORMAT_ERROR;
-    return { type: 'stdio', command: source.command, args, env };
+    if (!Array.isArray(args) || !args.every(isPlain) || !env) return FORMAT_ERROR;
+    return { type: 'stdio', command: source.command, args: args.map(String), env };
   }
 
   const url = source.url ?? config.url;
@@ -105,9 +106,12 @@ function parseMcpServerConfig(config: Fields): McpTransport | Refusal {
 function toTextMap(given: unknown): Record<string, string> | undefined {
   // Some programs write null where there are none.
   const value = given ?? {};
-  const isPlain = (entry: unknown) => ['string', 'number', 'boolean'].includes(typeof entry);
   if (!isRecord(value) || !Object.values(value).every(isPlain)) return undefined;
   return Object.fromEntries(Object.entries(value).map(([name, text]) => [name, String(text)]));
+}
+
+function isPlain(value: unknown): boolean {
+  return ['string', 'number', 'boolean'].includes(typeof value);
 }
 
 function isText(value: unknown): value is string {
