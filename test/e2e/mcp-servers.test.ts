@@ -69,7 +69,9 @@ test('pasted servers are saved and checked, and their results outlast the page',
   await button('Add MCP').click();
   await choose('Import from JSON');
   await paste({ broken: {} });
-  await dialog.getByText('HTTP and SSE MCP servers require').waitFor();
+  await dialog.getByText('broken: HTTP and SSE MCP servers require').waitFor();
+  await paste({ keyed: { url: remote.url, headers: { Authorization: `Bearer \${input:key}` } } });
+  await page.getByText(`keyed: Write the value itself in place of "\${input:key}".`).waitFor();
   await paste({
     everything: { command: process.execPath, args: [EVERYTHING], env: { FRUIT_KEY: KEY } },
     missing: { command: '/no/such/uvx' },

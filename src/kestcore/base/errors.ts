@@ -5,6 +5,7 @@ import { errorMessage } from '../../common/values.ts';
 const STATUS_BY_CODE = {
   BAD_REQUEST: 400,
   FILE_NOT_TEXT: 400,
+  MCP_VALUE_MISSING: 400,
   STT_DISABLED: 400,
   STT_OPENAI_NOT_CONFIGURED: 400,
   STT_DEEPGRAM_NOT_CONFIGURED: 400,

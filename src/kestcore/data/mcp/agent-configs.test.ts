@@ -9,10 +9,11 @@ import { SECRET_MASK } from '../../../common/secret-mask.ts';
 test('the servers of Claude and Codex are read from their files, and imported with keys that no window sees', async () => {
   using home = createTemporaryFolder();
   const mcpServers = { files: { command: 'npx', env: { KEY: `\${TOKEN}` } }, odd: { type: 'ws', url: 'ws://a' } };
+  const unset = { command: 'npx', env: { KEY: `\${NOT_SET_ANYWHERE}` } };
   // What Claude's own command adds belongs to the project in which it was called.
   const projects = {
     '/a': { mcpServers: { local: { command: 'npx' }, Files: { command: 'other' } } },
-    '/b': { allowedTools: [], mcpServers: { local: { command: 'second' } } },
+    '/b': { allowedTools: [], mcpServers: { local: { command: 'second' }, unset } },
   };
   writeFiles(home.path, {
     '.claude.json': JSON.stringify({ mcpServers, projects }),
@@ -29,6 +30,7 @@ test('the servers of Claude and Codex are read from their files, and imported wi
     { name: 'files', importable: true, transport: { type: 'stdio', command: 'npx', env: { KEY: SECRET_MASK } } },
     { name: 'odd', importable: false },
     { name: 'local', importable: true, transport: { type: 'stdio', command: 'npx' } },
+    { name: 'unset', import_skip_reason: 'Needs authentication' },
     { name: 'plugged', import_skip_reason: 'Plugin-managed MCP' },
   ];
   const codex = [

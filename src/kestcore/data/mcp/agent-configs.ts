@@ -3,9 +3,15 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { parse as parseToml } from 'smol-toml';
-import { type AgentMcpConfig, type AgentMcpServerEntry, toMcpNameKey } from '../../../common/records/mcp.ts';
+import {
+  type AgentMcpConfig,
+  type AgentMcpServerEntry,
+  type McpTransport,
+  toMcpNameKey,
+} from '../../../common/records/mcp.ts';
 import { fieldsOf, hasErrorCode } from '../../../common/values.ts';
 import { isMasked } from '../../base/secrets/service.ts';
+import { findPlaceholder, withVariables } from './placeholders.ts';
 import { type McpServerDraft, transportSchema } from './schemas.ts';
 import { maskTransport, secretsOf, unmaskConfiguration } from './secret-fields.ts';
 
@@ -42,7 +48,9 @@ async function readAgentConfigs(): Promise<AgentMcpConfig[]> {
 
 async function readClaudeServers(): Promise<AgentMcpServerEntry[]> {
   const folder = process.env.CLAUDE_CONFIG_DIR;
-  const settings = await readFields(join(folder || homedir(), '.claude.json'), parseWithVariables);
+  const settings = await readFields(join(folder || homedir(), '.claude.json'), (text) =>
+    withVariables(JSON.parse(text)),
+  );
   // Servers that are kept for one project each are what Claude's own command adds by default.
   const ofProjects = Object.values(fieldsOf(settings.projects)).map((project) => fieldsOf(project).mcpServers);
   const named = Map.groupBy([settings.mcpServers, ...ofProjects].flatMap(entriesOf), ([name]) => toMcpNameKey(name));
@@ -78,7 +86,7 @@ async function readCodexServers(): Promise<AgentMcpServerEntry[]> {
 function toEntry(name: string, fields: Fields, obstacle?: string): AgentMcpServerEntry {
   const parsed = transportSchema.safeParse({ type: 'command' in fields ? 'stdio' : 'http', ...fields });
   const enabled = fields.enabled !== false && fields.disabled !== true;
-  const reason = enabled ? (obstacle ?? (parsed.success ? undefined : 'Unsupported configuration')) : 'Disabled';
+  const reason = enabled ? (obstacle ?? findObstacle(parsed.data)) : 'Disabled';
   return {
     name,
     description: typeof fields.description === 'string' ? fields.description : undefined,
@@ -90,12 +98,9 @@ function toEntry(name: string, fields: Fields, obstacle?: string): AgentMcpServe
   };
 }
 
-/** Claude fills in variables of its environment, with a default after ":-". */
-function parseWithVariables(text: string): unknown {
-  const fill = (whole: string, name: string, fallback?: string) => process.env[name] ?? fallback ?? whole;
-  return JSON.parse(text, (_key, value: unknown) =>
-    typeof value === 'string' ? value.replace(/\$\{(\w+)(?::-([^}]*))?\}/g, fill) : value,
-  );
+function findObstacle(transport: McpTransport | undefined): string | undefined {
+  if (!transport) return 'Unsupported configuration';
+  return findPlaceholder(transport) && 'Needs authentication';
 }
 
 /** Empty for a tool that is not installed, and for a broken file, which must not hide the other tool's servers. */

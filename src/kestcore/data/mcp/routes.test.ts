@@ -110,6 +110,32 @@ test('secrets that only the configuration text holds are kept as well, and shown
   assert.equal(await backend.call('GET', `${PATH}/${server.id}/configuration`), original_json);
 });
 
+test('placeholders are filled in, and refused by name where nothing is known for them', async () => {
+  await using backend = await startTestBackend({
+    env: { MY_KEY: 'key', MY_HOST: 'https://a.test', OWN: 'of the system' },
+  });
+  const save = async (...transports: object[]) => {
+    const servers = transports.map((transport, index) => ({ name: `server ${index}`, transport }));
+    await backend.call('POST', `${PATH}/import`, { servers });
+  };
+  const local = (value: string, ...args: string[]) => ({ type: 'stdio', command: 'npx', args, env: { OWN: value } });
+  const remote = (url: string, value: string) => ({ type: 'http', url, headers: { Authorization: value } });
+
+  for (const [transport, placeholder] of [
+    [local(`\${input:api-key}`), `\${input:api-key}`],
+    [local('x', '--key', `\${env:UNSET}`), `\${env:UNSET}`],
+    [remote('https://a.test', `Bearer \${UNSET}`), `\${UNSET}`],
+  ] as const) {
+    const details = { name: 'server 1', placeholder };
+    await assert.rejects(save(local('x'), transport), { code: 'MCP_VALUE_MISSING', details });
+  }
+  await save(local(`\${MY_KEY}`, `\${OWN}`, `\${UNSET:-a b}`), remote(`\${MY_HOST}/mcp`, `Bearer \${env:MY_KEY}`));
+  assert.partialDeepStrictEqual(await backend.asHost.call('GET', PATH), [
+    { transport: local('key', `\${OWN}`, 'a b') },
+    { transport: remote('https://a.test/mcp', 'Bearer key') },
+  ]);
+});
+
 test('a failed connection does not tell the secret in its address', async () => {
   await using backend = await startTestBackend();
   const transport = { type: 'http', url: `http://me:${TOKEN}@127.0.0.1:9/mcp` };

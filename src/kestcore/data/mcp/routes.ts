@@ -1,20 +1,20 @@
 import { z } from 'zod';
 import { type Route, route } from '../../base/http/route.ts';
 import type { McpSignIns } from './oauth/service.ts';
-import { mcpServerRefSchema, serverDraftSchema } from './schemas.ts';
+import { mcpServerRefSchema, pastedDraftSchema } from './schemas.ts';
 import type { McpServers } from './service.ts';
 
-const importBody = z.object({ servers: z.array(serverDraftSchema) });
+const importBody = z.object({ servers: z.array(pastedDraftSchema) });
 const addressBody = z.object({ server_url: z.url({ protocol: /^https?$/ }) });
 
 export function mcpRoutes(mcp: McpServers, signIns: McpSignIns): Route[] {
   return [
     route('GET', '/api/mcp/servers', {}, ({ caller }) => (caller === 'host' ? mcp.listInClear() : mcp.list())),
-    route('POST', '/api/mcp/servers', { body: serverDraftSchema }, ({ body }) => mcp.create(body)),
+    route('POST', '/api/mcp/servers', { body: pastedDraftSchema }, ({ body }) => mcp.create(body)),
     route('POST', '/api/mcp/servers/import', { body: importBody }, async ({ body }) =>
       mcp.importAll(await (await import('./agent-configs.ts')).withDetectedSecrets(body.servers)),
     ),
-    route('PUT', '/api/mcp/servers/:id', { body: serverDraftSchema.partial() }, ({ params, body }) =>
+    route('PUT', '/api/mcp/servers/:id', { body: pastedDraftSchema.partial() }, ({ params, body }) =>
       mcp.update(params.id, body),
     ),
     route('GET', '/api/mcp/servers/:id/configuration', { access: 'desktop' }, ({ params }) =>

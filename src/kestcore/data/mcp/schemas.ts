@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import type { McpServerRef, McpTransport } from '../../../common/records/mcp.ts';
+import { withVariables } from './placeholders.ts';
 
 const textsSchema = z.record(z.string(), z.string());
 
@@ -30,6 +31,11 @@ export const serverDraftSchema = z.object({
   original_json: z.string().optional(),
   builtin: z.boolean().optional(),
   enabled: z.boolean().optional(),
+});
+
+/** As people paste them: documentation leaves keys, and parts of addresses, to the environment. */
+export const pastedDraftSchema = serverDraftSchema.extend({
+  transport: z.preprocess((value) => withVariables(value), transportSchema),
 });
 
 export type McpServerDraft = z.infer<typeof serverDraftSchema>;

@@ -7,6 +7,7 @@ import { createListeners } from '../../base/listeners.ts';
 import { isMasked, maskVariables, openVariables, type Secrets, sealVariables } from '../../base/secrets/service.ts';
 import { testConnection } from './connection-test.ts';
 import { grantAddressOf, type McpSignIns } from './oauth/service.ts';
+import { findPlaceholder } from './placeholders.ts';
 import type { McpServerDraft } from './schemas.ts';
 import {
   describeMcpFailure,
@@ -124,6 +125,7 @@ export function createMcpService(
    */
   function create(draft: McpServerDraft, { mayReplace = draft.builtin } = {}): McpServer {
     const { transport, original_json = '{}', builtin = false, enabled, ...fields } = draft;
+    refusePlaceholder(draft.name, transport);
     const former = mayReplace && mayTakeName(draft) ? store.findByName(draft.name) : undefined;
     const now = Date.now();
     return save({
@@ -140,6 +142,7 @@ export function createMcpService(
   /** Changes the fields that are given. A masked value keeps the stored one. */
   function update(id: string, { transport, original_json, ...changes }: Partial<McpServerDraft>): McpServer {
     const former = requireServer(id);
+    if (transport) refusePlaceholder(former.name, transport);
     const launch = seal(transport ?? former.transport, original_json ?? former.original_json, former);
     const next = { ...former, ...changes, ...launch, updated_at: Date.now() };
     return save({ ...next, ...(!hasSameTransport(next, former) && UNTESTED) });
@@ -275,6 +278,14 @@ export function createMcpService(
     foundUpAtMs: (id: string) => store.find(id)?.last_connected,
     forSession,
   };
+}
+
+/** A server would take it for the value, and refuse each call instead of the check. */
+function refusePlaceholder(name: string, transport: McpTransport): void {
+  const placeholder = findPlaceholder(transport);
+  if (!placeholder) return;
+  const message = `"${name}" needs the value itself in place of "${placeholder}"`;
+  throw new ApiError('MCP_VALUE_MISSING', message, { details: { name, placeholder } });
 }
 
 function outcomeOf({ success, needs_auth, tools }: McpConnectionTest): Partial<McpServer> {

@@ -1,6 +1,7 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { isBackendHttpError } from '../../../common/backend-client/error.ts';
 import type { McpServer } from '../../../common/records/mcp.ts';
+import { fieldsOf } from '../../../common/values.ts';
 import { toastFailure } from '../../base/forms/feedback.ts';
 import { toast } from '../../base/kit/feedback.ts';
 import { i18n } from '../../base/language/i18n.ts';
@@ -78,5 +79,10 @@ async function settle(saved: McpServer, draft: McpServerDraft | undefined): Prom
 }
 
 function reportFailure(error: unknown): void {
+  if (isBackendHttpError(error) && error.code === 'MCP_VALUE_MISSING') {
+    const { name, placeholder } = fieldsOf(error.details);
+    toast.error(`${name}: ${i18n.t('settings.mcpJsonPlaceholderError', { placeholder })}`);
+    return;
+  }
   toast.error(getErrorMessage(error).trim() || i18n.t('settings.mcpImportFailed'));
 }
