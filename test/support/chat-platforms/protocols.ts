@@ -31,7 +31,7 @@ const telegram: Protocol = {
   },
 };
 
-function toTelegram({ id, user, text, group, thread, hasPicture }: ChatMessage) {
+function toTelegram({ id, user, text, group, thread, hasPicture, fields }: ChatMessage) {
   return {
     message_id: id,
     date: 1_800_000_000,
@@ -39,6 +39,7 @@ function toTelegram({ id, user, text, group, thread, hasPicture }: ChatMessage) 
     chat: group ? { id: -7, type: 'group' } : { id: user, type: 'private' },
     ...(thread && { is_topic_message: true, message_thread_id: thread }),
     [hasPicture ? 'caption' : 'text']: group === 'mentioning' ? `@helper_bot ${text}` : text,
+    ...fields,
   };
 }
 
@@ -70,7 +71,7 @@ export const createSlack = (scopes = ['chat:write', 'im:history', 'app_mentions:
     return [200, { ok: true, ts: `${id}.0` }, headers];
   },
   onSocket: (socket) => socket.send('{"type":"hello","num_connections":1}'),
-  toFrame({ id, user, text: typed, group, thread, hasPicture }) {
+  toFrame({ id, user, text: typed, group, thread, hasPicture, fields }) {
     if (!scopes.includes(group ? 'app_mentions:read' : 'im:history')) return undefined;
     // All that is said in the group belongs to one thread, unless another is named.
     const place = group
@@ -80,7 +81,7 @@ export const createSlack = (scopes = ['chat:write', 'im:history', 'app_mentions:
     const text = typed.replace(/\w+\.md/g, '<http://$&|$&>');
     const said = group === 'mentioning' ? { type: 'app_mention', text: `<@UBOT> ${text}` } : { type: 'message', text };
     const files = hasPicture ? [{}] : undefined;
-    const event = { ...place, ...said, user: `U${user}`, ts: `${id}.0`, files };
+    const event = { ...place, ...said, user: `U${user}`, ts: `${id}.0`, files, ...fields };
     return JSON.stringify({ type: 'events_api', envelope_id: `e${id}`, payload: { event } });
   },
 });
@@ -100,7 +101,8 @@ export const createDiscord = (servers = ['7']): Protocol => ({
       return [401, { code: 0, message: '401: Unauthorized' }];
     if (path.endsWith('/messages')) {
       const person = body.message_reference && findWriter(body.message_reference.message_id);
-      return [200, { id: `${post(body.content, { person, showsPreviews: !(body.flags & SUPPRESS_EMBEDS) })}` }];
+      const key = body.enforce_nonce && body.nonce;
+      return [200, { id: `${post(body.content, { person, key, showsPreviews: !(body.flags & SUPPRESS_EMBEDS) })}` }];
     }
     const session_start_limit = { total: 1000, remaining: 1000, reset_after: 1000, max_concurrency: 1 };
     return [200, { id: '1', username: 'helper_bot', url: socketUrl, shards: 1, session_start_limit }];
@@ -125,7 +127,7 @@ export const createDiscord = (servers = ['7']): Protocol => ({
     });
     send({ op: 10, d: { heartbeat_interval: 40_000 } });
   },
-  toFrame({ id, user, text, group, repliesTo, hasPicture }, { intents }) {
+  toFrame({ id, user, text, group, repliesTo, hasPicture, fields }, { intents }) {
     if (!(intents & (group ? GUILD_MESSAGES : DIRECT_MESSAGES))) return undefined;
     const said = {
       content: text,
@@ -139,7 +141,7 @@ export const createDiscord = (servers = ['7']): Protocol => ({
     };
     const place = group ? { guild_id: '7', channel_id: '70' } : { channel_id: `${user}0` };
     const attachments = hasPicture ? [{}] : [];
-    const d = { ...said, ...place, id: `${id}`, author: { id: `${user}`, username: 'ada' }, attachments };
+    const d = { ...said, ...place, id: `${id}`, author: { id: `${user}`, username: 'ada' }, attachments, ...fields };
     return JSON.stringify({ op: 0, s: id + 1, t: 'MESSAGE_CREATE', d });
   },
 });
@@ -168,14 +170,15 @@ const lark: Protocol = {
     if (bearer !== 't') return [400, { code: 99991661, msg: 'Missing access token' }];
     if (path.includes('/messages')) {
       const original = /om_(\d+)\/reply$/.exec(path)?.[1];
-      const details = { person: original === undefined ? undefined : findWriter(original), showsPreviews: false };
+      const person = original === undefined ? undefined : findWriter(original);
+      const details = { person, key: body.uuid, showsPreviews: false };
       return [200, { code: 0, data: { message_id: `om_${post(JSON.parse(body.content).text, details)}` } }];
     }
     return [200, { code: 0, bot: { open_id: 'ou_bot', app_name: 'helper_bot' } }];
   },
   // Any frame answers a ping.
   onSocket: (socket) => socket.on('message', () => socket.send(Buffer.from([8, 0, 16, 0, 24, 1, 32, 0]))),
-  toFrame({ id, user, text, group, repliesTo, hasPicture }) {
+  toFrame({ id, user, text, group, repliesTo, hasPicture, fields }) {
     const isMention = group === 'mentioning';
     const said = isMention ? `@_user_1 ${text}` : text;
     const message = {
@@ -185,6 +188,7 @@ const lark: Protocol = {
       chat_type: group ? 'group' : 'p2p',
       content: JSON.stringify(hasPicture ? { content: [[{ tag: 'img' }], [{ text: said }]] } : { text: said }),
       mentions: isMention ? [{ key: '@_user_1', id: { open_id: 'ou_bot' } }] : undefined,
+      ...fields,
     };
     const event = { message, sender: { sender_type: 'user', sender_id: { open_id: `ou_${user}` } } };
     const payload = JSON.stringify({ schema: '2.0', header: { event_type: 'im.message.receive_v1' }, event });
@@ -212,7 +216,7 @@ const dingtalk: Protocol = {
     }
     return [200, { errcode: 0, accessToken: 't', expireIn: 7200, endpoint: socketUrl, ticket: 'k' }];
   },
-  toFrame({ id, user, text, group }, { url }) {
+  toFrame({ id, user, text, group, fields }, { url }) {
     const data = JSON.stringify({
       msgId: `m${id}`,
       conversationId: group ? 'c7' : `c${user}`,
@@ -225,6 +229,7 @@ const dingtalk: Protocol = {
       // That of a group has expired, so that the other way to answer is used too.
       sessionWebhookExpiredTime: group ? 1 : Date.now() + 3_600_000,
       text: { content: text },
+      ...fields,
     });
     return JSON.stringify({
       type: 'CALLBACK',
@@ -255,13 +260,14 @@ const weixin: Protocol = {
     }
     const from = Number(body.get_updates_buf);
     const news = await poll(from);
-    const msgs = news.map(({ message: { id, user, text, group, hasPicture } }) => ({
+    const msgs = news.map(({ message: { id, user, text, group, hasPicture, fields } }) => ({
       message_id: id,
       message_type: 1,
       from_user_id: `${user}@im`,
       group_id: group && 'g7',
       context_token: `context-${id}`,
       item_list: [{ type: 1, text_item: { text } }, ...(hasPicture ? [{ type: 2 }] : [])],
+      ...fields,
     }));
     return [200, { ret: 0, msgs, get_updates_buf: `${from + news.length}` }];
   },

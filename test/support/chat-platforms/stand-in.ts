@@ -19,6 +19,8 @@ export interface ChatMessage {
   thread?: number;
   /** Not on Slack and DingTalk, whose events don't tell. */
   repliesTo?: ChatMessage | Post;
+  /** Further fields, as the platform itself names them. */
+  fields?: object;
 }
 
 /** What the bot has written. */
@@ -37,7 +39,7 @@ export interface Stage {
   url: string;
   socketUrl: string;
   /** Takes a text of the bot and gives its id, or throws what the real service refuses. */
-  post(text: string, details: { person?: number; thread?: number; showsPreviews: boolean }): number;
+  post(text: string, details: { person?: number; thread?: number; showsPreviews: boolean; key?: string }): number;
   /** Who has written this message, of those that the bot may reply to. */
   findWriter(messageId: unknown): number;
   /** Discord sends only what was asked for. */
@@ -82,21 +84,39 @@ export async function startStandIn(platform: string, protocol: Protocol) {
   const posts: Post[] = [];
   /** The links that the platform itself has opened, to show a preview. */
   const openedLinks: string[] = [];
-  const state = { checks: 0, isDown: false, limitedCalls: 0, holdsHandshakes: false };
+  const state = {
+    checks: 0,
+    isDown: false,
+    isFiltered: false,
+    limitedCalls: 0,
+    lostReceipts: 0,
+    holdsHandshakes: false,
+  };
+  const idsByKey = new Map<string, number>();
   const heldHandshakes: (() => void)[] = [];
   let lastId = 0;
+  let filteredCalls = 0;
 
   const { server, port, stop } = await startServer(async (request, response) => {
     const text = await readText(request);
     const body = text.startsWith('{') ? JSON.parse(text) : Object.fromEntries(new URLSearchParams(text));
     const path = request.url ?? '';
-    const isLimited = state.limitedCalls > 0 && /message|webhook/i.test(path);
+    if (state.isFiltered) {
+      // Some networks show their page as if it were the answer.
+      filteredCalls += 1;
+      response.writeHead(filteredCalls % 2 === 1 ? 403 : 200, { 'content-type': 'text/html' });
+      return void response.end('<h1>Please sign in to this network</h1>');
+    }
+    const isMessage = /message|webhook/i.test(path);
+    const isLimited = state.limitedCalls > 0 && isMessage;
     if (isLimited) state.limitedCalls -= 1;
     const bearer = request.headers.authorization?.split(' ')[1];
     const [status, answer, headers] = isLimited
       ? (protocol.limit ?? [429, { ok: false, error_code: 429, retry_after: 1, parameters: { retry_after: 1 } }])
       : await answerStrictly({ path, body, bearer });
-    if (state.isDown) return void response.destroy();
+    const isLost = state.lostReceipts > 0 && isMessage;
+    if (isLost) state.lostReceipts -= 1;
+    if (state.isDown || isLost) return void response.destroy();
     response
       .writeHead(status, { 'content-type': 'application/json', 'retry-after': '1', ...headers })
       .end(JSON.stringify(answer));
@@ -110,7 +130,8 @@ export async function startStandIn(platform: string, protocol: Protocol) {
     }
   }
   function verifyClient(_: unknown, decide: (isAccepted: boolean) => void): void {
-    if (state.holdsHandshakes) heldHandshakes.push(() => decide(false));
+    if (state.isFiltered) decide(false);
+    else if (state.holdsHandshakes) heldHandshakes.push(() => decide(false));
     else decide(true);
   }
   const sockets = new WebSocketServer({ server, verifyClient }).on('connection', (socket) => {
@@ -122,11 +143,14 @@ export async function startStandIn(platform: string, protocol: Protocol) {
     url: `http://127.0.0.1:${port}`,
     socketUrl: `ws://127.0.0.1:${port}/`,
     intents: 0,
-    post(text, { showsPreviews, ...details }) {
+    post(text, { showsPreviews, key, ...details }) {
+      const formerId = key && idsByKey.get(key);
+      if (formerId) return formerId;
       if (text.trim() === '') throw new Refused('message text is empty');
       if (text.length > protocol.maxTextLength) throw new Refused('message is too long');
       if (showsPreviews) openedLinks.push(...(text.match(/https?:\S+/g) ?? []));
       lastId += 1;
+      if (key) idsByKey.set(key, lastId);
       sent.push(text);
       posts.push({ id: lastId, text, ...details });
       return lastId;

@@ -14,7 +14,7 @@ import { cutText } from './chat/text.ts';
 const greetAsSecond = (socket: WebSocket) => socket.send('{"type":"hello","num_connections":2}');
 
 for (const [plugin_id, protocol] of Object.entries(PROTOCOLS)) {
-  test(`${plugin_id}: credentials are checked, only a paired user is served, and the bot outlasts outage and crash`, async () => {
+  test(`${plugin_id}: credentials are checked, only a paired user is served, and the bot outlasts outage, filter and crash`, async () => {
     await using bot = await startBot(plugin_id, protocol);
     using socket = await bot.getBackend().openSocket();
     if (protocol.toTestBody) {
@@ -63,6 +63,11 @@ for (const [plugin_id, protocol] of Object.entries(PROTOCOLS)) {
     await bot.waitForStatus('reconnecting');
     bot.setDown(false);
     await bot.waitForStatus('connected');
+    bot.state.isFiltered = true;
+    bot.write({ text: 'say filtered' });
+    await bot.waitForStatus('reconnecting');
+    bot.state.isFiltered = false;
+    await bot.waitForText(/^filtered$/);
     await bot.crash();
     bot.write({ text: 'say second.md' });
     await bot.waitForText(/^second\.md$/);

@@ -37,7 +37,7 @@ export function createPlugin(
   const inTurn = createSerialQueue();
   let state: State = { status: 'disabled' };
   let running: AbortController | undefined;
-  let connected = Promise.withResolvers<Connection>();
+  let connected = Promise.withResolvers<Connection & Pick<Link, 'lose'>>();
   let credentials: Credentials = {};
   /** What is wrong although the bot is connected: in general, and with the last text that was sent. */
   let warnings: { connection?: string; sending?: string } = {};
@@ -109,7 +109,7 @@ export function createPlugin(
       signal.throwIfAborted();
       patchRow({ bot_username: connection.botUsername ?? null, last_connected: Date.now() });
       announce({ status: 'connected' });
-      connected.resolve(connection);
+      connected.resolve({ ...connection, lose: link.lose });
       onConnected();
       await untilAborted(new Promise(() => {}), signal);
     } catch (error) {
@@ -197,10 +197,28 @@ export function createPlugin(
         warn({ sending: undefined });
         return messageId;
       } catch (error) {
-        if (error instanceof Refusal) warn({ sending: `A message could not be sent. ${explain(error)}` });
-        if (error instanceof Refusal || failures + 1 >= MAX_SEND_ATTEMPTS) throw new Error(explain(error));
+        const disturbance = error instanceof RateLimit ? undefined : await findDisturbance(signal);
+        if (disturbance) {
+          connection.lose(disturbance);
+          failures = 0;
+        } else if (error instanceof Refusal || failures + 1 >= MAX_SEND_ATTEMPTS) {
+          warn({ sending: `A message could not be sent. ${explain(error)}` });
+          throw new Error(explain(error));
+        }
         await pauseAfter(error, failures, signal);
       }
+    }
+  }
+
+  /** What is wrong with the bot or its line, and not with the text that could not be sent. The text then waits. */
+  async function findDisturbance(signal: AbortSignal): Promise<unknown> {
+    const { platform } = await load();
+    try {
+      await platform.test?.(credentials, signal);
+      return undefined;
+    } catch (error) {
+      signal.throwIfAborted();
+      return error;
     }
   }
 

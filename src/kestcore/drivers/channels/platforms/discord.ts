@@ -13,7 +13,7 @@ import {
 import { WebSocket } from 'ws';
 import { z } from 'zod';
 import { type IncomingMessage, type Link, type Platform, Refusal } from '../platform.ts';
-import { readAddressSetting, toFailure } from './http.ts';
+import { readAddressSetting, readAnswer, toFailure } from './http.ts';
 
 // The servers that the bot is in, messages there, direct messages, and the content of both.
 const INTENTS = (1 << 0) | (1 << 9) | (1 << 12) | (1 << 15);
@@ -125,11 +125,13 @@ function createRest(token: string): REST {
 }
 
 async function identify(rest: REST, signal: AbortSignal) {
-  return userSchema.parse(await rest.get('/users/@me', { signal }).catch(explain));
+  return readAnswer(userSchema, await rest.get('/users/@me', { signal }).catch(explain));
 }
 
 function explain(error: unknown): never {
-  throw error instanceof DiscordAPIError ? toFailure(error.status, error.message) : error;
+  if (!(error instanceof DiscordAPIError)) throw error;
+  // Of a web page the client makes an error, too, but one without a code.
+  throw toFailure(error.status, error.code === undefined ? undefined : error.message);
 }
 
 function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {

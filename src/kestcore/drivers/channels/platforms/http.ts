@@ -10,9 +10,20 @@ export function readAddressSetting(platform: string): string | undefined {
   return process.env[`KESTCORE_${platform.toUpperCase()}_API_URL`]?.replace(/\/+$/, '') || undefined;
 }
 
-export function toFailure(status: number, text: string): Error {
+/**
+ * A platform says "no" in words of its own. What comes without them is from somebody on the way, such as the filter of a
+ * network, and may be gone at the next try.
+ */
+export function toFailure(status: number, words: unknown): Error {
+  if (typeof words !== 'string') return new Error(`The platform answered with status ${status}`);
   const isRefusal = status >= 400 && status < 500 && ![408, 409, 429].includes(status);
-  return isRefusal ? new Refusal(text) : new Error(text);
+  return isRefusal ? new Refusal(words) : new Error(words);
+}
+
+export function readAnswer<Answer>(schema: z.ZodType<Answer>, answer: unknown): Answer {
+  const parsed = schema.safeParse(answer);
+  if (!parsed.success) throw new Error("The platform's answer cannot be read");
+  return parsed.data;
 }
 
 interface JsonRequest {
@@ -42,12 +53,10 @@ export async function requestJson<Answer>(
     throw new RateLimit(Number(response.headers.get('retry-after')) || 1);
   }
   if (!response.ok) {
-    const said = isRecord(answer) ? (answer.message ?? answer.msg ?? answer.errmsg) : undefined;
-    throw toFailure(response.status, String(said ?? `The platform answered with status ${response.status}`));
+    const words = isRecord(answer) ? (answer.message ?? answer.msg ?? answer.errmsg) : undefined;
+    throw toFailure(response.status, words);
   }
-  const parsed = schema.safeParse(answer);
-  if (!parsed.success) throw new Error("The platform's answer cannot be read");
-  return parsed.data;
+  return readAnswer(schema, answer);
 }
 
 /** Gives a token that is good for some minutes more, and fetches one only when there is none. */

@@ -5,22 +5,15 @@ import { parseJson } from '../../../../common/values.ts';
 import { getProxyDispatcher } from '../../../base/socket-proxy.ts';
 import { splitCode } from '../chat/text.ts';
 import { type IncomingMessage, type Platform, RateLimit, Refusal } from '../platform.ts';
-import { REQUEST_TIMEOUT_MS, readAddressSetting, SILENT_LOGGER } from './http.ts';
+import { REQUEST_TIMEOUT_MS, readAddressSetting, readAnswer, SILENT_LOGGER } from './http.ts';
 
 const TO_WRITE = 'chat:write';
 const TO_HEAR = ['im:history', 'app_mentions:read'];
-/** The socket has a token of its own, and stays open when the bot's is worth nothing any more. */
-const ACCESS_ERRORS = [
-  'account_inactive',
-  'invalid_auth',
-  'missing_scope',
-  'not_authed',
-  'token_expired',
-  'token_revoked',
-];
 const SHARED =
   'Another program is connected with the same tokens, perhaps Orvel Rure on another computer. Each gets only some of the messages.';
 const PASSING_ERRORS = ['internal_error', 'fatal_error', 'service_unavailable', 'request_timeout', 'ratelimited'];
+/** The client gives a web page that came in place of an answer as the error, too. */
+const codeSchema = z.string().regex(/^\w+$/);
 const ENTITIES = [
   ['&', '&amp;'],
   ['<', '&lt;'],
@@ -93,15 +86,8 @@ export const platform: Platform = {
         // Unescaped, an agent's "<!channel>" would ring everybody.
         const escaped = ENTITIES.reduce((rest, [sign, entity]) => rest.replaceAll(sign, entity), shown.join('\n'));
         const message = { channel, thread_ts: thread, text: person ? `<@${person}> ${escaped}` : escaped };
-        try {
-          return (await web.chat.postMessage({ ...message, unfurl_links: false, unfurl_media: false })).ts;
-        } catch (error) {
-          const hasLostAccess = error instanceof WebAPIPlatformError && ACCESS_ERRORS.includes(error.data.error);
-          if (!hasLostAccess) return explain()(error);
-          // The next connection finds out what is wrong, and the message waits for one that works.
-          link.lose(error);
-          throw error;
-        }
+        const withoutPreviews = { unfurl_links: false, unfurl_media: false };
+        return (await web.chat.postMessage({ ...message, ...withoutPreviews }).catch(explain())).ts;
       },
     };
   },
@@ -133,8 +119,9 @@ function createWebClient(token: string | undefined): WebClient {
 function explain(lead = 'Slack refused'): (error: unknown) => never {
   return (error) => {
     if (error instanceof WebAPIRateLimitedError) throw new RateLimit(error.retryAfter);
-    const isRefusal = error instanceof WebAPIPlatformError && !PASSING_ERRORS.includes(error.data.error);
-    throw isRefusal ? new Refusal(`${lead}: ${error.data.error}`) : error;
+    if (!(error instanceof WebAPIPlatformError)) throw error;
+    const code = readAnswer(codeSchema, error.data.error);
+    throw PASSING_ERRORS.includes(code) ? error : new Refusal(`${lead}: ${code}`);
   };
 }
 
