@@ -135,6 +135,48 @@ test('a Slack app without its scopes says what is missing, and so does one that 
   await half.waitForText(/^kept$/);
 });
 
+test('a message whose receipt is lost on the way is not posted twice where the platform can tell', async () => {
+  for (const plugin_id of ['discord', 'lark'] as const) {
+    await using bot = await startBot(plugin_id, PROTOCOLS[plugin_id]);
+    await bot.enable();
+    await bot.pair();
+    bot.state.lostReceipts = 1;
+    bot.write({ text: 'say once' });
+    bot.write({ text: 'say next' });
+    await bot.waitForText(/^next$/);
+    assert.deepEqual(bot.sent.slice(2), ['once', 'next']);
+  }
+});
+
+test('an answer that DingTalk holds back, though it says "200", is sent again', async () => {
+  const { dingtalk } = PROTOCOLS;
+  let held = 1;
+  await using bot = await startBot('dingtalk', {
+    ...dingtalk,
+    answer: (request, stage) =>
+      request.path.endsWith('/oToMessages/batchSend') && held-- > 0
+        ? [200, { flowControlledStaffIdList: ['42'], invalidStaffIdList: [] }]
+        : dingtalk.answer(request, stage),
+  });
+  await bot.enable();
+  bot.write({ text: '/start', fields: { sessionWebhookExpiredTime: 1 } });
+  await bot.waitForText(/pairing code/);
+});
+
+test('a Discord bot that may not read what was written before answers without replying', async () => {
+  const { discord } = PROTOCOLS;
+  await using bot = await startBot('discord', {
+    ...discord,
+    answer: (request, stage) =>
+      request.body.message_reference
+        ? [403, { code: 160002, message: 'Cannot reply without permission to read message history' }]
+        : discord.answer(request, stage),
+  });
+  await bot.enable();
+  bot.write({ text: '/start', group: 'mentioning' });
+  await bot.waitForText(/pairing code/);
+});
+
 for (const { name, plugin_id, protocol, error } of [
   {
     name: 'a Discord bot that nobody has invited',

@@ -43,9 +43,9 @@ export interface Connection {
   botUsername?: string;
   /**
    * Shows in a group for whom the text is. Links in it open nothing by themselves, and nobody else is rung. Resolves to
-   * the message's id where replies name it.
+   * the message's id where replies name it. The same key comes with a text that may have arrived before.
    */
-  send(address: ReplyAddress, text: string): Promise<string | undefined>;
+  send(address: ReplyAddress, text: string, key: string): Promise<string | undefined>;
 }
 
 export interface Platform {

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { ApiPluginStatus } from '../../../common/api/channel-mappers.ts';
 import { createSerialQueue } from '../../../common/serial-queue.ts';
@@ -24,6 +25,8 @@ const LONGEST_PAUSE_MS = 60_000;
 /** A connection that lasted this long was sound, and the pauses begin short again. */
 const SOUND_CONNECTION_MS = 60_000;
 const MAX_SEND_ATTEMPTS = 10;
+/** Discord takes keys of up to 25 characters. */
+const KEY_BYTES = 12;
 
 type State = { status: 'disabled' | 'connecting' | 'connected' | 'reconnecting' | 'error'; error?: string };
 
@@ -190,10 +193,11 @@ export function createPlugin(
 
   /** Waits for a connection, and tries again while that may help. What it throws holds no secret. */
   async function send(address: ReplyAddress, text: string, signal: AbortSignal): Promise<string | undefined> {
+    const key = randomBytes(KEY_BYTES).toString('hex');
     for (let failures = 0; ; failures += 1) {
       const connection = await untilAborted(connected.promise, signal);
       try {
-        const messageId = await connection.send(address, text);
+        const messageId = await connection.send(address, text, key);
         warn({ sending: undefined });
         return messageId;
       } catch (error) {

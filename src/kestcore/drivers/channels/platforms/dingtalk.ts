@@ -2,12 +2,24 @@ import { EventEmitter } from 'node:events';
 import { DWClient, type DWClientDownStream, TOPIC_ROBOT } from 'dingtalk-stream';
 import { z } from 'zod';
 import { parseJson } from '../../../../common/values.ts';
-import type { Credentials, IncomingMessage, Link, Platform, ReplyAddress } from '../platform.ts';
+import {
+  type Credentials,
+  type IncomingMessage,
+  type Link,
+  type Platform,
+  Refusal,
+  type ReplyAddress,
+} from '../platform.ts';
 import { cacheToken, readAddressSetting, requestJson } from './http.ts';
 
 const GROUP_CHAT = '2';
 
 const tokenSchema = z.object({ accessToken: z.string(), expireIn: z.number() });
+/** DingTalk answers as if it had sent the text, also when it has not. */
+const sentSchema = z.object({
+  flowControlledStaffIdList: z.array(z.string()).nullish(),
+  invalidStaffIdList: z.array(z.string()).nullish(),
+});
 const endpointSchema = z.object({ endpoint: z.string(), ticket: z.string() });
 const messageSchema = z.object({
   msgId: z.string(),
@@ -46,7 +58,9 @@ export const platform: Platform = {
         msgParam: JSON.stringify({ content }),
       };
       const headers = { 'x-acs-dingtalk-access-token': await getToken() };
-      await requestJson(toUrl(`robot/${path}`), z.unknown(), { signal, body, headers });
+      const sent = await requestJson(toUrl(`robot/${path}`), sentSchema, { signal, body, headers });
+      if (sent.flowControlledStaffIdList?.length) throw new Error('DingTalk holds back what this person is sent');
+      if (sent.invalidStaffIdList?.length) throw new Refusal('DingTalk no longer knows whom it is for');
     }
 
     return {

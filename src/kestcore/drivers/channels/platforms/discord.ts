@@ -19,7 +19,9 @@ import { readAddressSetting, readAnswer, toFailure } from './http.ts';
 const INTENTS = (1 << 0) | (1 << 9) | (1 << 12) | (1 << 15);
 const WITHOUT_PREVIEWS = 1 << 2;
 const NOWHERE =
-  'The bot is in no Discord server yet, so nobody can find it. Invite it with the scope "bot" and the permissions View Channels, Send Messages and Send Messages in Threads.';
+  'The bot is in no Discord server yet, so nobody can find it. Invite it with the scope "bot" and the permissions View Channels, Send Messages, Send Messages in Threads and Read Message History.';
+/** The bot may write here, but not read what was written before, and therefore not reply to it. */
+const CANNOT_REPLY = 160_002;
 const REFUSALS: Record<number, string> = {
   4004: 'Discord refused the token',
   4014: 'Used disallowed intents: enable the MESSAGE CONTENT intent of the bot',
@@ -77,12 +79,18 @@ export const platform: Platform = {
 
     return {
       botUsername: bot.username,
-      async send({ channel, order }, content) {
-        const message_reference = order && { message_id: order, fail_if_not_exists: false };
+      async send({ channel, order }, content, nonce) {
         // An agent's "@everyone" must ring nobody.
-        const body = { content, allowed_mentions: { parse: [] }, flags: WITHOUT_PREVIEWS, message_reference };
-        const answer = await rest.post(`/channels/${channel}/messages`, { body, signal: link.signal }).catch(explain);
-        return postSchema.safeParse(answer).data?.id;
+        const quiet = { allowed_mentions: { parse: [] }, flags: WITHOUT_PREVIEWS };
+        const message = { content, nonce, enforce_nonce: true, ...quiet };
+        const post = (message_reference?: object) =>
+          rest.post(`/channels/${channel}/messages`, { body: { ...message, message_reference }, signal: link.signal });
+        const reply = () =>
+          post({ message_id: order, fail_if_not_exists: false }).catch((error: unknown) => {
+            if (error instanceof DiscordAPIError && error.code === CANNOT_REPLY) return post();
+            throw error;
+          });
+        return readAnswer(postSchema, await (order ? reply() : post()).catch(explain)).id;
       },
     };
   },

@@ -66,9 +66,10 @@ export const platform: Platform = {
 
     return {
       botUsername: bot.app_name,
-      async send({ chat, order }, text) {
+      async send({ chat, order }, text, uuid) {
         // An agent's "<at user_id="all">" must ring nobody: unseen, a sign breaks it up.
-        const message = { msg_type: 'text', content: JSON.stringify({ text: text.replace(/<(?=at\b)/gi, '<\u200b') }) };
+        const content = JSON.stringify({ text: text.replace(/<(?=at\b)/gi, '<\u200b') });
+        const message = { msg_type: 'text', content, uuid };
         const post = () => call('im/v1/messages?receive_id_type=chat_id', { receive_id: chat, ...message });
         // Who has withdrawn their message meanwhile still gets the answer.
         const reply = () =>

@@ -1,4 +1,4 @@
-import { randomBytes, randomUUID } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { z } from 'zod';
 import { type IncomingMessage, type Platform, Refusal } from '../platform.ts';
@@ -78,11 +78,11 @@ export const platform: Platform = {
     first.then(keepPolling).catch(link.lose);
     await Promise.race([first, delay(REFUSAL_TIME_MS)]);
     return {
-      async send({ user, context }, text) {
+      async send({ user, context }, text, client_id) {
         const item_list = [{ type: TEXT_ITEM, text_item: { text } }];
         const kind = { message_type: FROM_BOT, message_state: FINISHED };
         await call('sendmessage', {
-          msg: { ...kind, client_id: randomUUID(), to_user_id: user, context_token: context, item_list },
+          msg: { ...kind, client_id, to_user_id: user, context_token: context, item_list },
         });
         return undefined;
       },
