@@ -114,6 +114,73 @@ for (const { plugin_id, group } of [
   });
 }
 
+for (const { plugin_id, ...written } of [
+  {
+    plugin_id: 'telegram',
+    text: 'context Read more',
+    fields: { entities: [{ type: 'text_link', offset: 8, length: 9, url: 'https://news.example/1' }] },
+    heard: /Read more \(https:\/\/news\.example\/1\)/,
+  },
+  {
+    plugin_id: 'slack',
+    text: 'context of this',
+    fields: { attachments: [{ text: 'See <http://oslo.md|oslo.md>.' }] },
+    heard: /context of this.*&gt; See oslo\.md\./,
+  },
+  {
+    plugin_id: 'discord',
+    text: '',
+    fields: { message_snapshots: [{ message: { content: 'context forwarded' } }] },
+    heard: /context forwarded/,
+  },
+  {
+    plugin_id: 'lark',
+    text: '',
+    fields: {
+      content: JSON.stringify({
+        title: 'context of',
+        content: [
+          [
+            { tag: 'a', text: 'Plan', href: 'https://plan.example' },
+            { tag: 'text', text: ' by ' },
+            { tag: 'at', user_id: '@_user_1' },
+          ],
+        ],
+      }),
+      mentions: [{ key: '@_user_1', name: 'Ada', id: { open_id: 'ou_43' } }],
+    },
+    heard: /context of\\nPlan \(https:\/\/plan\.example\) by @Ada/,
+  },
+  {
+    plugin_id: 'weixin',
+    text: '',
+    fields: {
+      item_list: [
+        {
+          voice_item: { text: 'context spoken' },
+          ref_msg: { message_item: { text_item: { text: 'Oslo is down.' } } },
+        },
+      ],
+    },
+    heard: /context spoken.*> Oslo is down\./,
+  },
+] as const) {
+  const { heard, ...message } = written;
+  test(`${plugin_id}: all words of a message reach the assistant, also linked, passed on and spoken ones`, async () => {
+    await using bot = await startBot(plugin_id, PROTOCOLS[plugin_id]);
+    await bot.enable();
+    await bot.pair();
+    bot.write(message);
+    await bot.waitForText(heard);
+  });
+}
+
+test('the passage that somebody quotes from an answer on Telegram reaches the assistant', async () => {
+  await using bot = await startPairedBot();
+  bot.write({ text: 'context of this', repliesTo: bot.posts[0], fields: { quote: { text: 'approved' } } });
+  await bot.waitForText(/context of this.*> approved/);
+});
+
 test("an agent's questions are answered in the chat one by one, but never one for a secret", async () => {
   await using bot = await startPairedBot();
   for (const [text, answer] of [

@@ -178,7 +178,7 @@ export function createChats(context: ChannelContext, send: Send) {
     if (hasFiles)
       void say(chat, address, 'Only the text of your message was passed on, without what was attached to it.');
 
-    const quote = quoted && `This replies to:\n${quoted.replace(/^/gm, '> ')}`;
+    const quote = quoted && `This refers to:\n${quoted.replace(/^/gm, '> ')}`;
     let isWaiting = false;
     let isSilent = false;
     using turn = new DisposableStack();

@@ -16,7 +16,7 @@ export interface IncomingMessage {
   thread?: string;
   /** The message that it replies to, by the id that `send` gives to the bot's own. */
   repliesTo?: string;
-  /** What that message says, unless the bot has said it. */
+  /** What it quotes or passes on beside its own words. Not all of a message that the bot has written itself. */
   quoted?: string;
   /** Without the mention of the bot. Empty for a picture, a file and the like. */
   text: string;

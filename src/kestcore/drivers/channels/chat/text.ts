@@ -6,6 +6,11 @@ const END_OF_BLOCK = /^\s*`{3,9}[ \t]*(\n|$)/;
 const TABLE = /^[ \t]*\|.*\|[ \t]*\n[ \t]*\|[ \t:|-]+\|[ \t]*$(?:\n[ \t]*\|.*\|[ \t]*$)*/gm;
 const BAR = /(?<!\\)\|/;
 
+/** Tells the address that lies behind words. */
+export function tellLink(words: string, url: string | undefined): string {
+  return url && url !== words ? `${words} (${url})` : words;
+}
+
 interface TextLimits {
   maxTextLength: number;
   hasMarkup?: boolean;

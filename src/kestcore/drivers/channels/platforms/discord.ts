@@ -33,16 +33,19 @@ const userSchema = z.object({
   global_name: z.string().nullish(),
   bot: z.boolean().optional(),
 });
-const messageSchema = z.object({
+const textSchema = z.object({ content: z.string(), attachments: z.array(z.unknown()).default([]) });
+/** What is forwarded stands beside the message, whose own text is then empty. */
+const saidSchema = textSchema.extend({
+  message_snapshots: z.array(z.object({ message: textSchema })).default([]),
+});
+const messageSchema = saidSchema.extend({
   id: z.string(),
   channel_id: z.string(),
   guild_id: z.string().optional(),
   author: userSchema,
-  content: z.string(),
-  attachments: z.array(z.unknown()).default([]),
   mentions: z.array(z.object({ id: z.string() })).default([]),
   mention_roles: z.array(z.string()).default([]),
-  referenced_message: z.object({ id: z.string(), author: z.object({ id: z.string() }), content: z.string() }).nullish(),
+  referenced_message: saidSchema.extend({ id: z.string(), author: z.object({ id: z.string() }) }).nullish(),
 });
 const postSchema = z.object({ id: z.string() });
 const readySchema = z.object({ guilds: z.array(z.unknown()) });
@@ -145,7 +148,7 @@ function explain(error: unknown): never {
 function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
   const message = messageSchema.safeParse(raw).data;
   if (!message || message.author.bot) return undefined;
-  const { id, guild_id, author, channel_id: channel, content, attachments, referenced_message: original } = message;
+  const { id, guild_id, author, channel_id: channel, referenced_message: original } = message;
   const roles = message.mention_roles.filter((role) => ownRoles.has(role));
   const isToBot = original?.author.id === botId;
   const isMentioned = roles.length > 0 || message.mentions.some((user) => user.id === botId);
@@ -157,10 +160,21 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
     userName: author.global_name ?? author.username,
     chatId: channel,
     isGroup: guild_id !== undefined,
-    text: names.reduce((rest, name) => rest.replaceAll(name, ''), content),
+    text: names.reduce((rest, name) => rest.replaceAll(name, ''), readText(message)),
     repliesTo: original?.id,
-    quoted: isToBot ? undefined : original?.content,
-    hasFiles: attachments.length > 0,
+    quoted: isToBot || !original ? undefined : readText(original),
+    hasFiles: listTexts(message).some(({ attachments }) => attachments.length > 0),
     address: { channel, order: guild_id && id },
   };
+}
+
+type Said = z.infer<typeof saidSchema>;
+
+const listTexts = (said: Said) => [said, ...said.message_snapshots.map(({ message }) => message)];
+
+function readText(said: Said): string {
+  return listTexts(said)
+    .map(({ content }) => content)
+    .join('\n')
+    .trim();
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { isRecord, parseJson } from '../../../../common/values.ts';
+import { tellLink } from '../chat/text.ts';
 import { type Credentials, type IncomingMessage, type Platform, Refusal } from '../platform.ts';
 import { cacheToken, readAddressSetting, requestJson, SILENT_LOGGER } from './http.ts';
 
@@ -26,10 +27,18 @@ const eventSchema = z.object({
       .default([]),
   }),
 });
+const pieceSchema = z.object({
+  tag: z.string().optional(),
+  text: z.string().optional(),
+  href: z.string().optional(),
+  /** Of a mention: its key, as it stands in a plain text. */
+  user_id: z.string().optional(),
+});
 const contentSchema = z.object({
   text: z.string().optional(),
+  title: z.string().optional(),
   /** The lines of a formatted message. */
-  content: z.array(z.array(z.object({ tag: z.string().optional(), text: z.string().optional() }))).optional(),
+  content: z.array(z.array(pieceSchema)).optional(),
 });
 
 export const platform: Platform = {
@@ -121,7 +130,8 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
   const isGroup = chat_type !== 'p2p';
   if (isGroup && !mentions.some(({ id }) => id.open_id === botId)) return undefined;
   const body = contentSchema.safeParse(parseJson(content)).data;
-  const written = body?.text ?? body?.content?.map((line) => line.map((piece) => piece.text).join('')).join('\n') ?? '';
+  const lines = body?.content?.map((line) => line.map(wordPiece).join('')) ?? [];
+  const written = body?.text ?? [body?.title, ...lines].filter((line) => line !== undefined).join('\n');
   const text = mentions.reduce(
     (rest, { key, id, name }) => rest.replace(key, id.open_id === botId ? '' : `@${name}`),
     written,
@@ -136,4 +146,8 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
     repliesTo: parent_id,
     address: { chat: chat_id, order: isGroup ? message_id : undefined },
   };
+}
+
+function wordPiece({ text, href, user_id: mention = '' }: z.infer<typeof pieceSchema>): string {
+  return text === undefined ? mention : tellLink(text, href);
 }

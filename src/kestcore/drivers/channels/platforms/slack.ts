@@ -41,6 +41,8 @@ const eventSchema = z.object({
   thread_ts: z.string().optional(),
   text: z.string().default(''),
   files: z.array(z.unknown()).default([]),
+  /** Among them the messages that are shared with this one. */
+  attachments: z.array(z.object({ text: z.string().nullish() })).default([]),
 });
 
 export const platform: Platform = {
@@ -131,16 +133,20 @@ function readMessage(raw: unknown, botId: string | undefined): IncomingMessage |
   if (!event || event.user === botId || !(isDirect || event.type === 'app_mention')) return undefined;
   const { channel, ts, thread_ts } = event;
   const thread = isDirect ? thread_ts : (thread_ts ?? ts);
-  const text = event.text.replaceAll(`<@${botId}>`, '').replace(LINK, '$1$2');
   return {
     id: `${channel}:${ts}`,
     userId: event.user,
     userName: event.user_profile?.real_name,
     chatId: channel,
     isGroup: !isDirect,
-    text: ENTITIES.reduceRight((rest, [sign, entity]) => rest.replaceAll(entity, sign), text),
+    text: readText(event.text.replaceAll(`<@${botId}>`, '')),
+    quoted: event.attachments.flatMap(({ text }) => (text ? readText(text) : [])).join('\n'),
     hasFiles: event.files.length > 0,
     thread,
     address: { channel, thread, person: isDirect ? undefined : event.user },
   };
+}
+
+function readText(text: string): string {
+  return ENTITIES.reduceRight((rest, [sign, entity]) => rest.replaceAll(entity, sign), text.replace(LINK, '$1$2'));
 }

@@ -2,7 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { Api, HttpError } from 'grammy';
 import type { Message, MessageEntity, Update, User } from 'grammy/types';
 import { limitAnswers } from '../../../../common/limited-fetch.ts';
-import { splitCode } from '../chat/text.ts';
+import { splitCode, tellLink } from '../chat/text.ts';
 import { type IncomingMessage, type Platform, RateLimit } from '../platform.ts';
 import { readAddressSetting, toFailure } from './http.ts';
 
@@ -87,12 +87,13 @@ function joinPieces(updates: Update[]): { messages: Message[]; isOpen: boolean }
   const open = new Map<string, { whole: Message; last: Message }>();
   for (const { message } of updates) {
     if (!message) continue;
+    const text = readText(message);
     const writer = `${message.chat.id} ${message.from?.id}`;
     const { whole, last } = open.get(writer) ?? {};
     const isNext = whole && last?.text && message.text && message.date - last.date <= MAX_PIECE_GAP_SECONDS;
     // Telegram takes away the line's end or the blank at which a text was cut.
-    if (isNext) whole.text += (last.text?.length === MAX_PIECE_LENGTH ? '' : '\n') + message.text;
-    else messages.push({ ...message });
+    if (isNext) whole.text += (last.text?.length === MAX_PIECE_LENGTH ? '' : '\n') + text;
+    else messages.push({ ...message, text });
     const joined = isNext ? whole : messages.at(-1);
     if (joined && message.text && message.text.length >= MIN_PIECE_LENGTH) {
       open.set(writer, { whole: joined, last: message });
@@ -118,8 +119,7 @@ function formatCode(text: string): { shown: string; entities: MessageEntity[] } 
 function readMessage(message: Message, bot: User): IncomingMessage | undefined {
   // Somebody who writes in the name of a group or channel has no identity of their own.
   if (!message.from || message.from.is_bot || message.sender_chat) return undefined;
-  const { from, chat, caption, quote } = message;
-  const text = message.text ?? caption ?? '';
+  const { from, chat, text = '', caption, quote } = message;
   const mention = new RegExp(`@${bot.username}\\b`, 'i');
   // In a topic, each message that replies to nothing "replies" to the notice of the topic's beginning.
   const original = message.reply_to_message?.forum_topic_created ? undefined : message.reply_to_message;
@@ -136,10 +136,20 @@ function readMessage(message: Message, bot: User): IncomingMessage | undefined {
     thread: topic,
     text: text.replace(mention, ''),
     repliesTo: original && toId(chat.id, original.message_id),
-    quoted: isToBot ? undefined : (quote?.text ?? original?.text ?? original?.caption),
+    quoted: quote?.text ?? (isToBot || !original ? undefined : readText(original)),
     hasFiles: caption !== undefined,
     address: { chat: String(chat.id), topic, order: isGroup ? String(message.message_id) : undefined },
   };
+}
+
+/** The text of a message or picture, with the addresses that lie behind its words. */
+function readText(message: Message): string {
+  const { text = message.caption ?? '', entities = message.caption_entities ?? [] } = message;
+  return entities.reduceRight((rest, entity) => {
+    if (entity.type !== 'text_link') return rest;
+    const [start, end] = [entity.offset, entity.offset + entity.length];
+    return rest.slice(0, start) + tellLink(rest.slice(start, end), entity.url) + rest.slice(end);
+  }, text);
 }
 
 function toId(chat: string | number, messageId: number): string {

@@ -19,6 +19,12 @@ const answerSchema = z.object({
   msgs: z.array(z.unknown()).nullish(),
   get_updates_buf: z.string().optional(),
 });
+/** WeChat itself turns speech into text, where it can. */
+const itemSchema = z.object({
+  text_item: z.object({ text: z.string().nullish() }).nullish(),
+  voice_item: z.object({ text: z.string().nullish() }).nullish(),
+});
+const quoteSchema = z.object({ title: z.string().nullish(), message_item: itemSchema.nullish() });
 const messageSchema = z.object({
   message_id: z.union([z.number(), z.string()]),
   seq: z.number().optional(),
@@ -26,7 +32,7 @@ const messageSchema = z.object({
   from_user_id: z.string(),
   group_id: z.literal('').optional(),
   context_token: z.string().optional(),
-  item_list: z.array(z.object({ text_item: z.object({ text: z.string() }).optional() })).default([]),
+  item_list: z.array(itemSchema.extend({ ref_msg: quoteSchema.nullish() })).default([]),
 });
 const codeSchema = z.object({ qrcode: z.string(), qrcode_img_content: z.string() });
 const progressSchema = z.object({
@@ -126,14 +132,20 @@ function readMessage(raw: unknown): IncomingMessage | undefined {
   const message = messageSchema.safeParse(raw).data;
   if (!message) return undefined;
   const { from_user_id: user, message_id, seq, item_list, context_token: context } = message;
-  const text = item_list.flatMap(({ text_item }) => text_item?.text ?? []).join('\n');
+  const text = item_list.flatMap((item) => readItem(item) ?? []).join('\n');
+  const quotes = item_list.flatMap(({ ref_msg }) => readItem(ref_msg?.message_item) ?? ref_msg?.title ?? []);
   // Ids may be larger than a number can hold exactly.
   return {
     id: `${user}:${message_id}:${seq}`,
     userId: user,
     chatId: user,
     text,
-    hasFiles: item_list.some(({ text_item }) => !text_item),
+    quoted: quotes.join('\n'),
+    hasFiles: item_list.some((item) => readItem(item) === undefined),
     address: { user, context },
   };
+}
+
+function readItem(item: z.infer<typeof itemSchema> | null | undefined): string | undefined {
+  return item?.text_item?.text ?? item?.voice_item?.text ?? undefined;
 }
