@@ -227,6 +227,15 @@ test("a long text that Telegram's own programs have cut is one message", async (
   assert.equal(bot.sent.slice(2).join(''), text.slice(4));
 });
 
+test('what Telegram tells of a chat, and the further pictures of an album, are no messages', async () => {
+  await using bot = await startPairedBot();
+  bot.write({ text: '', fields: { pinned_message: {} } });
+  for (const text of ['say seen', '', '']) bot.write({ text, hasPicture: true, fields: { media_group_id: 'a' } });
+  bot.write({ text: 'say next' });
+  await bot.waitForText(/^next$/);
+  assert.deepEqual(bot.sent.slice(3), ['seen', 'next']);
+});
+
 test("Discord's refusal of the intents is passed on", async () => {
   await using bot = await startBot('discord', { ...PROTOCOLS.discord, onSocket: (socket) => socket.close(4014) });
   await assert.rejects(bot.enable(), /MESSAGE CONTENT/);

@@ -181,6 +181,26 @@ test('the passage that somebody quotes from an answer on Telegram reaches the as
   await bot.waitForText(/context of this.*> approved/);
 });
 
+test('a question on Telegram is still answered after its group has got another id', async () => {
+  const { telegram } = PROTOCOLS;
+  let isMoved = false;
+  await using bot = await startBot('telegram', {
+    ...telegram,
+    answer: (request, stage) =>
+      isMoved && request.body.chat_id === '-7'
+        ? telegram.refuse('group chat was upgraded to a supergroup chat')
+        : telegram.answer(request, stage),
+  });
+  await bot.enable();
+  await bot.pair();
+  bot.write({ text: 'write a.txt pear', group: 'mentioning' });
+  await bot.readMessage(/Write a.txt/);
+  isMoved = true;
+  bot.write({ text: '', group: 'silent', fields: { migrate_to_chat_id: -100 } });
+  bot.write({ text: 'yes', group: 'mentioning', fields: { chat: { id: -100, type: 'supergroup' } } });
+  await bot.waitForText(/I wrote a.txt/);
+});
+
 test("an agent's questions are answered in the chat one by one, but never one for a secret", async () => {
   await using bot = await startPairedBot();
   for (const [text, answer] of [

@@ -13,14 +13,20 @@ const MIN_PIECE_LENGTH = MAX_PIECE_LENGTH / 2;
 /** Within this time the next piece has come. Telegram's dates are in whole seconds. */
 const PIECE_PAUSE_MS = 1_000;
 const MAX_PIECE_GAP_SECONDS = 2;
+/** Telegram reports as messages what somebody has done to the chat, and says nothing by it. */
+const EVENTS = ['pinned_message', 'message_auto_delete_timer_changed', 'chat_background_set'];
 
 export const platform: Platform = {
   test: async ({ token = '' }, signal) => (await createApi(token, signal).getMe()).username,
 
-  async connect({ token = '' }, link) {
+  async connect({ token = '', ...movedGroups }, link) {
     const api = createApi(token, link.signal);
     const bot = await api.getMe();
+    // By their former ids: groups to which Telegram has given another one, as it does when they grow.
+    const findFormer = (chat: string) =>
+      Object.keys(movedGroups).find((former) => movedGroups[former] === chat) ?? chat;
     let offset: number | undefined;
+    let album: string | undefined;
 
     // Asking beyond an update is what acknowledges it.
     async function poll(timeout: number): Promise<void> {
@@ -32,8 +38,14 @@ export const platform: Platform = {
         if (updates.length === length) break;
       }
       for (const message of joinPieces(updates).messages) {
-        const incoming = readMessage(message, bot);
-        if (incoming) link.receive(incoming);
+        const isNextPicture = album && message.media_group_id === album && !message.caption;
+        album = message.media_group_id;
+        const incoming = isNextPicture ? undefined : readMessage(message, bot);
+        if (incoming) link.receive({ ...incoming, chatId: findFormer(incoming.chatId) });
+        if (message.migrate_to_chat_id) {
+          movedGroups[message.chat.id] = String(message.migrate_to_chat_id);
+          link.remember(movedGroups);
+        }
       }
       const last = updates.at(-1);
       if (last) offset = last.update_id + 1;
@@ -49,13 +61,16 @@ export const platform: Platform = {
       botUsername: bot.username,
       async send({ chat = '', topic, order }, text) {
         const { shown, entities } = formatCode(text);
-        const { message_id } = await api.sendMessage(chat, shown, {
+        const place = movedGroups[chat] ?? chat;
+        // What was written before the move has no number in the new group.
+        const isThere = order && place === chat;
+        const { message_id } = await api.sendMessage(place, shown, {
           entities,
           message_thread_id: topic ? Number(topic) : undefined,
-          reply_parameters: order ? { message_id: Number(order), allow_sending_without_reply: true } : undefined,
+          reply_parameters: isThere ? { message_id: Number(order), allow_sending_without_reply: true } : undefined,
           link_preview_options: { is_disabled: true },
         });
-        return toId(chat, message_id);
+        return toId(place, message_id);
       },
     };
   },
@@ -119,6 +134,7 @@ function formatCode(text: string): { shown: string; entities: MessageEntity[] } 
 function readMessage(message: Message, bot: User): IncomingMessage | undefined {
   // Somebody who writes in the name of a group or channel has no identity of their own.
   if (!message.from || message.from.is_bot || message.sender_chat) return undefined;
+  if (EVENTS.some((event) => event in message)) return undefined;
   const { from, chat, text = '', caption, quote } = message;
   const mention = new RegExp(`@${bot.username}\\b`, 'i');
   // In a topic, each message that replies to nothing "replies" to the notice of the topic's beginning.
