@@ -91,6 +91,14 @@ test('WeChat is connected by its QR code, after a login whose codes expired', as
   weixin.write({ text: 'scaned', group: 'silent' });
   await button('Scan to Login').click();
   await card.getByText('Scanned, waiting').waitFor();
+  weixin.write({ text: 'need_verifycode', group: 'silent' });
+  const number = card.getByLabel('Enter the number that your phone shows');
+  await number.fill('24');
+  await number.press('Enter');
+  await card.getByText('not the number on your phone').waitFor();
+  await number.fill('42');
+  await button('Confirm').click();
+  await card.getByText('Scanned, waiting').waitFor();
   weixin.write({ text: 'confirmed', group: 'silent' });
   await card.getByText('Connected', { exact: true }).waitFor();
   await button('Disconnect').click();

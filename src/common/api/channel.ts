@@ -23,6 +23,7 @@ export const channel = {
     { success: boolean; error?: string; bot_username?: string },
     OfPlugin<{ token: string; extra_config?: OpenParams }>
   >('/api/channel/plugins/test'),
+  enterWeixinNumber: httpPost<void, { qrcode: string; number: string }>('/api/channel/weixin/login/number'),
   getPendingPairings: getList('/api/channel/pairings', fromApiPairingRequest),
   approvePairing: httpPost<void, { code: string }>('/api/channel/pairings/approve'),
   rejectPairing: httpPost<void, { code: string }>('/api/channel/pairings/reject'),

@@ -239,6 +239,7 @@ const dingtalk: Protocol = {
   },
 };
 
+const weixinLogin = { questions: 0, isProven: false };
 const weixin: Protocol = {
   toCredentials: (bot_token) => ({ account_id: 'bot@im', bot_token }),
   refusal: /session has expired/,
@@ -248,7 +249,12 @@ const weixin: Protocol = {
     if (path.includes('get_bot_qrcode')) return [200, { qrcode: 'q', qrcode_img_content: 'https://login.example/q' }];
     if (path.includes('get_qrcode_status')) {
       // The login's last message is what the person did with the code.
-      const status = (await poll(0)).at(-1)?.message.text ?? 'wait';
+      const step = (await poll(0)).at(-1)?.message.text ?? 'wait';
+      weixinLogin.questions += 1;
+      weixinLogin.isProven ||= path.endsWith('&verify_code=42');
+      // The gateway before the service gives up now and then.
+      if (weixinLogin.questions % 2 === 1) return [524, {}];
+      const status = step === 'need_verifycode' && weixinLogin.isProven ? 'scaned' : step;
       return [200, { status, bot_token: SECRET, ilink_bot_id: 'bot@im', baseurl: url }];
     }
     if (bearer !== SECRET) return [200, { errcode: -14, errmsg: 'session timeout' }];

@@ -14,6 +14,7 @@ const plugin_id = z.enum(PLATFORM_IDS);
 const testBody = z.object({ plugin_id, token: z.string().trim().default(''), extra_config: values.default({}) });
 const enableBody = z.object({ plugin_id, config: z.object({ credentials: values.optional() }).default({}) });
 const codeBody = z.object({ code: text });
+const numberBody = z.object({ qrcode: text, number: text });
 
 export function channelRoutes(load: () => Promise<ChannelService>): Route[] {
   return [
@@ -32,6 +33,9 @@ export function channelRoutes(load: () => Promise<ChannelService>): Route[] {
       '/api/channel/weixin/login',
       {},
       ({ signal }) => new RawAnswer((response) => streamLogin(response, signal)),
+    ),
+    route('POST', '/api/channel/weixin/login/number', { body: numberBody }, async ({ body }) =>
+      (await import('./platforms/weixin.ts')).enterNumber(body.qrcode, body.number),
     ),
     route('GET', SETTINGS, {}, async ({ params }) => (await load()).readSettings(params.platform)),
     route('PUT', `${SETTINGS}/assistant`, { body: z.object({ assistant_id: text }) }, async ({ params, body }) =>

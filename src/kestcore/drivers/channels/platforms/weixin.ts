@@ -1,6 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { z } from 'zod';
+import { ApiError } from '../../../base/errors.ts';
+import { untilAborted } from '../../../base/waiting.ts';
 import { type IncomingMessage, type Platform, Refusal } from '../platform.ts';
 import { readAddressSetting, requestJson } from './http.ts';
 
@@ -9,6 +11,9 @@ const POLL_TIMEOUT_MS = 90_000;
 const REFUSAL_TIME_MS = 2_000;
 const LOGIN_PAUSE_MS = 500;
 const MAX_LOGIN_CODES = 3;
+/** Longer than WeChat takes a QR code, so it is WeChat that says when one is over, unless it can't be asked. */
+const LOGIN_CODE_LIFE_MS = 8 * 60_000;
+const LOST_CODE = ['expired', 'verify_code_blocked'];
 const SESSION_EXPIRED = -14;
 const [FROM_USER, FROM_BOT, FINISHED, TEXT_ITEM] = [1, 2, 2, 1];
 
@@ -96,18 +101,52 @@ export const platform: Platform = {
   },
 };
 
+/** By QR code: takes the number that the phone shows, and for which the login waits. */
+const awaitedNumbers = new Map<string, (number: string) => void>();
+
+export function enterNumber(qrcode: string, number: string): void {
+  const take = awaitedNumbers.get(qrcode);
+  if (!take) throw new ApiError('NOT_FOUND', 'This login is over');
+  take(number);
+}
+
+async function awaitNumber(qrcode: string, signal: AbortSignal): Promise<string> {
+  const { promise, resolve } = Promise.withResolvers<string>();
+  awaitedNumbers.set(qrcode, resolve);
+  return await untilAborted(promise, signal).finally(() => awaitedNumbers.delete(qrcode));
+}
+
 /** Tells each step of a login by QR code, and resolves with its credentials. */
-export async function logIn(tell: (step: 'qr' | 'scanned', data: object) => void, signal: AbortSignal) {
+export async function logIn(tell: (step: 'qr' | 'scanned' | 'number', data: object) => void, signal: AbortSignal) {
   for (let codes = 0; codes < MAX_LOGIN_CODES; codes += 1) {
     let address = getDefaultAddress();
-    const code = await requestJson(`${address}/ilink/bot/get_bot_qrcode?bot_type=3`, codeSchema, { signal });
-    tell('qr', { qrcodeData: code.qrcode_img_content });
-    for (let status = 'wait'; status !== 'expired'; ) {
+    const { qrcode, qrcode_img_content: qrcodeData } = await requestJson(
+      `${address}/ilink/bot/get_bot_qrcode?bot_type=3`,
+      codeSchema,
+      { signal },
+    );
+    tell('qr', { qrcodeData });
+    const endsAtMs = Date.now() + LOGIN_CODE_LIFE_MS;
+    let number = '';
+    for (let status = 'wait'; !LOST_CODE.includes(status); ) {
       await delay(LOGIN_PAUSE_MS, undefined, { signal });
-      const url = `${address}/ilink/bot/get_qrcode_status?qrcode=${encodeURIComponent(code.qrcode)}`;
-      const progress = await requestJson(url, progressSchema, { signal, timeoutMs: POLL_TIMEOUT_MS });
+      const query = new URLSearchParams({ qrcode, ...(number && { verify_code: number }) });
+      const url = `${address}/ilink/bot/get_qrcode_status?${query}`;
+      const asked = requestJson(url, progressSchema, { signal, timeoutMs: POLL_TIMEOUT_MS });
+      const progress = await asked.catch((error: unknown) => {
+        // A gateway gives up while the person looks for their phone.
+        if (signal.aborted || error instanceof Refusal || Date.now() > endsAtMs) throw error;
+        return undefined;
+      });
+      if (!progress) continue;
       if (progress.status === 'confirmed') return finishLogin(progress, address);
-      if (progress.status.startsWith('scaned') && status === 'wait') tell('scanned', {});
+      if (progress.status === 'need_verifycode') {
+        tell('number', { qrcode, isWrong: number !== '' });
+        number = await awaitNumber(qrcode, signal);
+      } else if (progress.status.startsWith('scaned')) {
+        if (progress.status !== status) tell('scanned', {});
+        number = '';
+      }
       if (progress.redirect_host) address = `https://${progress.redirect_host}`;
       status = progress.status;
     }

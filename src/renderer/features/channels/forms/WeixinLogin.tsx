@@ -12,11 +12,13 @@ import { Spinner } from '../../../base/widgets/Spinner.tsx';
 import type { ChannelActions } from '../cards/statuses.ts';
 import styles from '../channels.module.css';
 import { PLATFORM_TEXTS } from '../platforms.ts';
+import { type AwaitedNumber, WeixinNumber } from './WeixinNumber.tsx';
 
 /** Without a code yet, it is being fetched. */
 interface Login {
   qrData?: string;
   isScanned?: boolean;
+  number?: AwaitedNumber;
 }
 
 export function WeixinLogin({ status, actions }: { status?: ChannelPluginStatus; actions: ChannelActions }) {
@@ -45,6 +47,10 @@ export function WeixinLogin({ status, actions }: { status?: ChannelPluginStatus;
     const stream = new EventSource(`${getBaseUrl()}/api/channel/weixin/login`);
     stream.addEventListener('qr', (event) => setLogin({ qrData: asText(readData(event).qrcodeData) }));
     stream.addEventListener('scanned', () => setLogin((former) => ({ ...former, isScanned: true })));
+    stream.addEventListener('number', (event) => {
+      const { qrcode, isWrong } = readData(event);
+      setLogin((former) => ({ ...former, number: { qrcode: asText(qrcode) ?? '', isWrong: isWrong === true } }));
+    });
     stream.addEventListener('done', (event) => {
       stream.close();
       void finish(readData(event));
@@ -75,6 +81,10 @@ export function WeixinLogin({ status, actions }: { status?: ChannelPluginStatus;
           {t('settings.weixin.loginButton')}
         </Button>
       );
+    }
+    if (login.number) {
+      const { qrData } = login;
+      return <WeixinNumber awaited={login.number} onEntered={() => setLogin({ qrData, isScanned: true })} />;
     }
     return (
       <div className={styles.qr}>
