@@ -179,6 +179,14 @@ test('Claude answers also under the name that a gateway gives it', async () => {
   assert.equal(session.stub.requests.length, 2);
 });
 
+test('under such a name, too, a chat that is too long for Claude is not sent without end', async () => {
+  const session = await engine.open({ protocol: 'anthropic', model: 'claude-sonnet-4.5' });
+  const message = 'input length and `max_tokens` exceed context limit: 150000 + 64000 > 200000';
+  await session.prompt('Hi');
+  session.stub.reply(...Array.from({ length: 9 }, () => ({ error: { status: 400, message } })));
+  assert.equal((await failureOf(session.prompt('Go on')))?.code, 'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE');
+});
+
 for (const { server, error } of [
   { server: 'in its own words', error: 'Trying to keep the first 4161 tokens when context the overflows' },
   { server: 'in words that nobody knows', error: 'Nope' },

@@ -70,7 +70,9 @@ export async function prepareModel({ protocol, name }: ModelChoice): Promise<voi
  */
 export function connectModel(access: ModelAccess): (question: Question) => Promise<Answer> {
   const keys = [...access.apiKeys];
-  let maxOutputTokens = access.protocol === 'anthropic' && !/claude/i.test(access.name) ? MAX_OUTPUT_TOKENS : undefined;
+  /** Some models allow less than our guess. For them the library's own limit is tried, once. */
+  let isGuessed = access.protocol === 'anthropic' && !/claude/i.test(access.name);
+  let maxOutputTokens = isGuessed ? MAX_OUTPUT_TOKENS : undefined;
   const modelKey = `${access.baseUrl} ${access.name}`;
   /** Some gateways repeat a refusal until then, whatever they are asked. */
   let refusal = { endMs: 0, reason: '' };
@@ -83,8 +85,8 @@ export function connectModel(access: ModelAccess): (question: Question) => Promi
       maxOutputTokens = (maxOutputTokens ?? asked) - (asked - allowed);
       return maxOutputTokens > 0;
     }
-    if (!maxOutputTokens || !reason.includes('max_tokens')) return false;
-    // Some allow less than this, and the library's own limit suits all.
+    if (!isGuessed || !reason.includes('max_tokens')) return false;
+    isGuessed = false;
     maxOutputTokens = undefined;
     return true;
   }
