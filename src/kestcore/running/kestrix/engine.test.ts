@@ -187,6 +187,15 @@ test('under such a name, too, a chat that is too long for Claude is not sent wit
   assert.equal((await failureOf(session.prompt('Go on')))?.code, 'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE');
 });
 
+test('a refusal that comes once and not for the length costs a chat nothing of its history', async () => {
+  const { sessionId, prompt } = await engine.open();
+  await prompt('I am Ana');
+  const session = await engine.open({ fork: sessionId });
+  session.stub.reply({ error: { status: 400, message: 'Failed to call a function' } });
+  await session.prompt('Who am I?');
+  assert.match(JSON.stringify(session.sent()), /I am Ana.*Who am I/);
+});
+
 for (const { server, error } of [
   { server: 'in its own words', error: 'Trying to keep the first 4161 tokens when context the overflows' },
   { server: 'in words that nobody knows', error: 'Nope' },

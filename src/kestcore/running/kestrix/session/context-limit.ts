@@ -69,7 +69,7 @@ export async function askWithinContext<Answer>(
   for (let next = cuts.next(); !next.done; next = cuts.next()) {
     const cut = next.value;
     const messages = applyCut(kept, cut);
-    if (refused && !isWorthAsking(messages, refused, reasons.at(-1))) continue;
+    if (refused && !isWorthAsking(messages, refused, reasons)) continue;
     try {
       const answer = await ask(messages);
       if (cut !== stored) {
@@ -100,9 +100,12 @@ export async function askWithinContext<Answer>(
   throw refusal;
 }
 
-/** In a chat of short answers, the notes in their place are longer. */
-function isWorthAsking(messages: ModelMessage[], refused: ModelMessage[], reason: Reason | undefined): boolean {
-  return reason === 'notTaken' ? !isDeepStrictEqual(messages, refused) : weigh(messages) < weigh(refused);
+function isWorthAsking(messages: ModelMessage[], refused: ModelMessage[], reasons: readonly Reason[]): boolean {
+  // In a chat of short answers, the notes in their place are longer.
+  if (reasons.at(-1) !== 'notTaken') return weigh(messages) < weigh(refused);
+  // Some providers refuse by chance, as when a model's call makes no sense, and what is cut would be gone for good.
+  const mayPass = reasons.length === 1 && refused.length > 1;
+  return mayPass || !isDeepStrictEqual(messages, refused);
 }
 
 /** What is wrong with the history in the eyes of the provider, where anything is. */
