@@ -9,50 +9,54 @@ function refuse(statusCode: number, responseBody: string) {
   return toModelError(error, []);
 }
 
-test('a request that is too long is known by the words of each provider, and not taken for one too many', () => {
-  for (const [source, status, words] of [
-    // Collected by the library of the agent Pi (@mariozechner/pi-ai, utils/overflow).
-    ['Anthropic', 400, 'prompt is too long: 213462 tokens > 200000 maximum'],
-    ['OpenAI', 400, 'Your input exceeds the context window of this model'],
-    ['Google', 400, 'The input token count (1196265) exceeds the maximum number of tokens allowed (1048575)'],
-    ['xAI', 400, "This model's maximum prompt length is 131072 but the request contains 537812 tokens"],
-    ['Groq, Cerebras', 400, 'Please reduce the length of the messages or completion'],
-    ['OpenRouter, vLLM', 400, "This endpoint's maximum context length is 4096 tokens. However, you requested 5000"],
-    ['llama.cpp', 400, 'the request exceeds the available context size, try increasing it'],
-    ['LM Studio', 400, 'The number of tokens to keep from the initial prompt is greater than the context length'],
-    ['Copilot', 400, 'prompt token count of 130000 exceeds the limit of 128000'],
-    ['MiniMax', 400, 'invalid params, context window exceeds limit'],
-    ['Kimi', 400, 'Invalid request: Your request exceeded model token limit: 262144 (requested: 291351)'],
-    ['Mistral', 400, 'Prompt contains 140000 tokens, too large for model with 131072 maximum context length'],
-    ['Bedrock', 400, 'Input is too long for requested model.'],
-    ['Ollama', 400, 'prompt too long; exceeded max context length by 10 tokens'],
-    // From the services' documentation and their users' reports.
-    ['Claude 3', 400, 'input length and `max_tokens` exceed context limit: 190000 + 21333 > 200000'],
-    ['GPT-5 over chat completions', 400, 'Input tokens exceed the configured limit of 272000 tokens'],
-    ['OpenAI, new accounts', 429, 'Request too large for gpt-4o on tokens per min (TPM): Limit 30000, Requested 45000'],
-    ['GitHub Models', 413, 'Request body too large for gpt-4o model. Max size: 8000 tokens.'],
-    ['GLM', 400, 'Prompt exceeds max length'],
-    ['Qwen', 400, 'Range of input length should be [1, 129024]'],
-    ['Doubao', 400, 'Total tokens of image and text exceed max message tokens'],
-    ['Cohere', 400, 'too many tokens: total number of tokens in the prompt cannot exceed 4081'],
-    [
-      'Text Generation Inference',
-      422,
-      '`inputs` tokens + `max_new_tokens` must be <= 4096. Given: 5000 `inputs` tokens',
+test('each provider is understood in its own words, and a limit of the model is told from one of the account', () => {
+  for (const [cause, refusals] of Object.entries({
+    CONTEXT_TOO_LARGE: [
+      // Collected by the library of the agent Pi (@mariozechner/pi-ai, utils/overflow).
+      ['Anthropic', 400, 'prompt is too long: 213462 tokens > 200000 maximum'],
+      ['OpenAI', 400, 'Your input exceeds the context window of this model'],
+      ['Google', 400, 'The input token count (1196265) exceeds the maximum number of tokens allowed (1048575)'],
+      ['xAI', 400, "This model's maximum prompt length is 131072 but the request contains 537812 tokens"],
+      ['Groq, Cerebras', 400, 'Please reduce the length of the messages or completion'],
+      ['OpenRouter, vLLM', 400, "This endpoint's maximum context length is 4096 tokens. However, you requested 5000"],
+      ['llama.cpp', 400, 'the request exceeds the available context size, try increasing it'],
+      ['LM Studio', 400, 'The number of tokens to keep from the initial prompt is greater than the context length'],
+      ['Copilot', 400, 'prompt token count of 130000 exceeds the limit of 128000'],
+      ['MiniMax', 400, 'invalid params, context window exceeds limit'],
+      ['Kimi', 400, 'Invalid request: Your request exceeded model token limit: 262144 (requested: 291351)'],
+      ['Mistral', 400, 'Prompt contains 140000 tokens, too large for model with 131072 maximum context length'],
+      ['Bedrock', 400, 'Input is too long for requested model.'],
+      ['Ollama', 400, 'prompt too long; exceeded max context length by 10 tokens'],
+      // From the services' documentation and their users' reports, as all that follows.
+      ['Claude 3', 400, 'input length and `max_tokens` exceed context limit: 190000 + 21333 > 200000'],
+      ['GPT-5 over chat completions', 400, 'Input tokens exceed the configured limit of 272000 tokens'],
+      ['OpenAI, new accounts', 429, 'Request too large for gpt-4o on tokens per min (TPM): Limit 30000'],
+      ['GitHub Models', 413, 'Request body too large for gpt-4o model. Max size: 8000 tokens.'],
+      ['GLM', 400, 'Prompt exceeds max length'],
+      ['Qwen', 400, 'Range of input length should be [1, 129024]'],
+      ['Doubao', 400, 'Total tokens of image and text exceed max message tokens'],
+      ['Cohere', 400, 'too many tokens: total number of tokens in the prompt cannot exceed 4081'],
+      ['Text Generation Inference', 422, '`inputs` tokens + `max_new_tokens` must be <= 4096. Given: 5000'],
     ],
-  ] as const) {
-    const { code } = refuse(status, JSON.stringify({ error: { message: words } })).failure;
-    assert.equal(code, 'USER_LLM_PROVIDER_CONTEXT_TOO_LARGE', source);
-  }
-  for (const words of [
-    'Rate limit reached for gpt-4o on tokens per min (TPM): Limit 30000, Used 29000, Requested 5000',
-    'Tokens per minute limit exceeded - too many tokens processed.',
-    'Too many tokens, please wait before trying again.',
-    'This request would exceed the rate limit for your organization of 30,000 input tokens per minute.',
-    'Number of request tokens has exceeded your per-minute rate limit',
-  ]) {
-    const { code } = refuse(429, JSON.stringify({ error: { message: words } })).failure;
-    assert.equal(code, 'USER_LLM_PROVIDER_RATE_LIMITED', words);
+    RATE_LIMITED: [
+      ['OpenAI', 429, 'Rate limit reached for gpt-4o on tokens per min (TPM): Limit 30000, Used 29000, Requested 5000'],
+      ['Cerebras', 429, 'Tokens per minute limit exceeded - too many tokens processed.'],
+      ['Bedrock', 429, 'Too many tokens, please wait before trying again.'],
+      ['Anthropic', 429, 'This request would exceed the rate limit for your organization of 30,000 input tokens'],
+      ['Anthropic, earlier', 429, 'Number of request tokens has exceeded your per-minute rate limit'],
+    ],
+    BILLING_REQUIRED: [['OpenRouter', 402, 'Prompt tokens limit exceeded: 19532 > 13055']],
+    UNSUPPORTED_MODEL: [['Ollama', 500, 'model requires more system memory (9.1 GiB) than is available (4.2 GiB)']],
+    INVALID_REQUEST: [
+      ['llama.cpp', 500, 'After the optional system message, conversation roles must alternate user/assistant'],
+    ],
+    PERMISSION_DENIED: [['any provider', 403, 'Forbidden']],
+    // Else one would look for the fault in the account.
+    NETWORK_ERROR: [['a company that blocks it', 403, '<!DOCTYPE html><title>Blocked by policy</title>']],
+  } as const)) {
+    for (const [source, status, words] of refusals) {
+      assert.equal(refuse(status, words).failure.code, `USER_LLM_PROVIDER_${cause}`, source);
+    }
   }
 });
 
@@ -73,6 +77,7 @@ test("a provider's reason is found in whichever shape it comes", () => {
     ['Cloudflare', { success: false, errors: [{ code: 5006, message: 'The reason' }], messages: [] }],
     ['OpenRouter', { error: { message: 'Provider returned error', metadata: { raw: '{"error":"The reason"}' } } }],
     ['a plain text', 'The reason\n'],
+    ['a web page', '<!DOCTYPE html><html><title>The reason</title><p>No'],
   ] as const) {
     const body = typeof answer === 'string' ? answer : JSON.stringify(answer);
     assert.equal(refuse(400, body).message, 'The reason', source);
@@ -80,15 +85,6 @@ test("a provider's reason is found in whichever shape it comes", () => {
   const inStream = new TypeValidationError({ value: { error: 'The reason' }, cause: undefined });
   assert.equal(toModelError(inStream, []).message, 'The reason');
   assert.equal(refuse(400, '').message, 'Refused');
-});
-
-test('the page with which a company blocks a provider is not taken for the refusal of a key', () => {
-  const { failure, isKeyRefused } = refuse(403, '<!DOCTYPE html><html><title>Blocked by policy</title><p>No');
-  assert.deepEqual(
-    [failure.code, failure.message, isKeyRefused],
-    ['USER_LLM_PROVIDER_NETWORK_ERROR', 'Blocked by policy', false],
-  );
-  assert.equal(refuse(403, '{"error":"Blocked"}').failure.code, 'USER_LLM_PROVIDER_PERMISSION_DENIED');
 });
 
 test('an answer that was stopped for its length is not called a broken connection', async () => {

@@ -49,7 +49,7 @@ const ODD_PICTURE = /format|media.?type|mime|dimension|pixel|image.(size|type)|i
 
 /** The test beside this has each provider's own sentence, and those that only sound like it. */
 const TOO_LONG =
-  /context.(length|window|size|limit)|(prompt|input|request|body|message)s? (is |are )?too (long|large)|(prompt|input)\b.{0,40} exceed|exceed.{0,20} (token limit|message tokens)|reduce the length|maximum prompt length|range of input length|max_new_tokens. must/i;
+  /context.(length|window|size|limit)|(prompt|input|request|body|message)s? (is |are )?too (long|large)|(prompt|input)\b.{0,40} exceeds?\b|exceed.{0,20} (token limit|message tokens)|reduce the length|maximum prompt length|range of input length|max_new_tokens. must/i;
 
 // Providers agree on few status codes, so their words are asked first.
 const CAUSES_BY_WORDS: [RegExp, Cause][] = [
