@@ -12,6 +12,7 @@ import {
   STUB_REASONING_MODEL,
   startProviderStub,
 } from '../../../../test/support/provider-stub.ts';
+import { startServer } from '../../../../test/support/site.ts';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../test/support/wait-for.ts';
 import { isRecord } from '../../../common/values.ts';
@@ -161,6 +162,20 @@ test('a server that is none of a model, or never tells that it has finished, is 
     assert.equal((await failureOf(session.prompt('Hi')))?.code, code);
     assert.equal(session.stub.requests.length, 3);
   }
+});
+
+test('an answer is not paid for again because of what a gateway adds to its end', async () => {
+  const session = await engine.open();
+  const events = [{ choices: [{ delta: { content: 'Yes' }, finish_reason: 'stop' }] }, { type: 'cost' }];
+  let count = 0;
+  using gateway = await startServer((_, response) => {
+    count += 1;
+    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    response.end(events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''));
+  });
+  session.model.baseUrl = `http://127.0.0.1:${gateway.port}`;
+  await Promise.allSettled([session.prompt('Hi')]);
+  assert.deepEqual([session.said(), count], ['Yes', 1]);
 });
 
 test('a model of another maker may write long files over the protocol of Claude, as far as its provider allows', async () => {

@@ -192,8 +192,12 @@ async function ask(
   });
 
   const calls: RequestedCall[] = [];
+  let passedOver: unknown;
   for await (const part of result.stream) {
-    if (part.type === 'error' && !isUnknownEvent(part.error)) throw part.error;
+    if (part.type === 'error') {
+      if (!isUnknownEvent(part.error)) throw part.error;
+      passedOver = part.error;
+    }
     if (part.type === 'tool-call') calls.push(part);
     if (part.type === 'text-delta' && part.text) await question.onPiece?.('text', part.text);
     if (part.type === 'reasoning-delta' && part.text) await question.onPiece?.('thought', part.text);
@@ -201,6 +205,8 @@ async function ask(
   signal.throwIfAborted();
 
   const [said, usage, finishReason] = await Promise.all([result.responseMessages, result.usage, result.finishReason]);
+  // At the end of an answer, such an event makes the library call it broken. Each repetition would be paid, and end so.
+  if (finishReason === 'error' && passedOver) throw passedOver;
   if (finishReason === 'error' || finishReason === 'interrupted') {
     throw new ModelError('BROKE_OFF', 'The provider broke off its answer');
   }
