@@ -56,7 +56,11 @@ function install(packages) {
   const isUpdate = existsSync(stamp);
   if (process.platform === 'win32' && existsSync(ownNode) && (!isUpdate || !nodeRuns())) moveOwnNode();
   // Where an installation was cut short, npm takes packages for whole that lack files. So it begins anew.
-  if (!isUpdate) rmSync(join(root, 'node_modules'), { recursive: true, force: true });
+  try {
+    if (!isUpdate) rmSync(join(root, 'node_modules'), { recursive: true, force: true });
+  } catch {
+    // A mounted folder stays, but is empty now. What belongs to somebody else npm can't remove either, and says so.
+  }
   // npm takes it for a success when a disk is full, and leaves files cut short. Some network drives tell no size at all.
   const neededGb = isUpdate ? UPDATE_GB : ALL_GB;
   const { blocks, bavail, bsize } = statfsSync ? statfsSync(root) : {};

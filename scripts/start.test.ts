@@ -179,6 +179,20 @@ test('only an installation that the disk has no room for is refused', { skip: pr
   }
 });
 
+test('a folder of packages that cannot be removed, as where it is mounted, is installed into', {
+  skip: process.platform === 'win32',
+}, () => {
+  using folder = createCheckout();
+  const busy = join(folder.path, 'busy.cjs');
+  writeFileSync(
+    busy,
+    `const fs = require('node:fs'); const { rmSync } = fs;
+     fs.rmSync = (path, options) => { if (path.endsWith('node_modules')) throw new Error('EBUSY'); rmSync(path, options); };`,
+  );
+  Object.assign(folder.env, { NODE_OPTIONS: `--require ${busy}` });
+  assert.equal(folder.npm('start').status, 0);
+});
+
 test('a proxy that refuses the password is asked once, and named', async () => {
   using folder = createTemporaryFolder();
   using proxy = await startServer();
