@@ -7,7 +7,10 @@ import { createSerialQueue, pollUntil } from '../waiting.ts';
 
 const HISTORY_PATIENCE_MS = 1_000;
 /** For each other failure the browser has a page with words. */
-const NAME_REFUSAL = `document.body.firstChild ?? document.body.append('407 Proxy Authentication Required')`;
+const NAME_REFUSAL = `document.body.firstChild ?? document.body.append(
+  performance.getEntriesByType('navigation')[0]?.responseStatus === 401
+    ? '401 Unauthorized'
+    : '407 Proxy Authentication Required')`;
 const HTML_HEADERS = [
   { name: 'content-type', value: 'text/html; charset=utf-8' },
   { name: 'cache-control', value: 'no-store' },

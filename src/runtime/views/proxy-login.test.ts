@@ -24,13 +24,32 @@ for (const { name, password, source, words } of [
     source: { url: 'https://shop.test/' },
     words: '407 Proxy Authentication Required',
   },
+  {
+    name: 'a site that refuses a login is not taken for the proxy',
+    password: 'p@ss',
+    source: { url: 'http://members.test/' },
+    words: '401 Unauthorized',
+  },
+  {
+    name: 'a large upload reaches its site',
+    password: 'p@ss',
+    source: {
+      url: 'file:///upload.html',
+      text: `<body><script src="http://library.test/chart.js"></script><script>
+        const upload = { method: 'POST', mode: 'no-cors', body: new Uint8Array(80e6) };
+        fetch('http://library.test/', upload).then(() => { document.body.textContent = 'Sent'; });</script>`,
+    },
+    words: 'Sent',
+  },
 ]) {
   test(`behind a proxy that wants a password, ${name}`, async () => {
     using folder = createTemporaryFolder();
     const logins: string[] = [];
-    using proxy = await startServer(({ headers }, response) => {
-      if (headers['proxy-authorization'] === toHeader('me:p@ss')) response.end('document.body.append("Chart")');
-      else response.writeHead(407, { 'proxy-authenticate': QUESTION }).end();
+    using proxy = await startServer(({ headers, url }, response) => {
+      if (headers['proxy-authorization'] !== toHeader('me:p@ss'))
+        response.writeHead(407, { 'proxy-authenticate': QUESTION }).end();
+      else if (url?.includes('members.test')) response.writeHead(401, { 'www-authenticate': QUESTION }).end();
+      else response.end('document.body.append("Chart")');
     });
     proxy.server.on('connect', ({ headers, url }, socket) => {
       const login = headers['proxy-authorization'];

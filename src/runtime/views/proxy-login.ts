@@ -1,5 +1,8 @@
 import { ignoreIfGone, type Session } from '../browser/connection.ts';
 
+/** What pages begin with. What their scripts send is left alone: we would be told of all of an upload, at several times its size. */
+const ASKED_WITH = ['Document', 'Stylesheet', 'Script', 'Image', 'Font', 'Media'] as const;
+
 /**
  * Tells the proxies their passwords, for which this browser has nobody to ask. The first page or picture that needs one
  * is enough for the browser to know it from then on.
@@ -13,7 +16,7 @@ export async function answerProxies(browser: Session, proxies: readonly URL[]): 
         { username: decodeURIComponent(username), password: decodeURIComponent(password) },
       ]),
   );
-  // Each request now waits for our leave.
+  // Each such request now waits for our leave.
   if (logins.size === 0) return;
   const told = new Set<string>();
   browser.on('Fetch.requestPaused', ({ requestId }) => {
@@ -29,5 +32,6 @@ export async function answerProxies(browser: Session, proxies: readonly URL[]): 
       : ({ response: 'Default' } as const);
     void browser.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }).catch(ignoreIfGone);
   });
-  await browser.send('Fetch.enable', { patterns: [{ urlPattern: 'http*' }], handleAuthRequests: true });
+  const patterns = ASKED_WITH.map((resourceType) => ({ urlPattern: 'http*', resourceType }));
+  await browser.send('Fetch.enable', { patterns, handleAuthRequests: true });
 }
