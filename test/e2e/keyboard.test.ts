@@ -42,6 +42,15 @@ test('whoever does something with the mouse in the middle of a sentence goes on 
       await waitFor('the words', async () => (await text.inputValue()) === 'this and that');
     });
   }
+  await t.test('who types into a document while the window is busy', async () => {
+    await text.fill('this ');
+    const page = panel.frameLocator('iframe:visible').locator('section.docx');
+    await page.click();
+    await page.evaluate(() => {
+      for (const key of 'and that') dispatchEvent(new KeyboardEvent('keydown', { key }));
+    });
+    await waitFor('the words', async () => (await text.inputValue()) === 'this and that');
+  });
 });
 
 test('an input method, which works only in a text, finds one after a click beside everything', async () => {

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isRecord } from '../../../../../common/values.ts';
+import { getTextInUse } from '../../../../base/keyboard/focus.ts';
 import { openExternalUrl } from '../../../../base/platform/external-link.ts';
 import { FailedState, LoadingState } from '../../../../base/widgets/states.tsx';
 import { previewErrorMessageKey } from '../../../../state/preview-tabs/read-file.ts';
@@ -47,7 +48,10 @@ export function OfficeFrame({ url, title, loadingText, onDrawn, onLost }: Office
     } else if (data.kind === 'lost') {
       onLost();
     } else if (data.kind === 'typed') {
-      document.body.dispatchEvent(new KeyboardEvent('keydown', { key: String(data.letter), bubbles: true }));
+      const [letter, used] = [String(data.letter), getTextInUse()];
+      // The first one calls the text. Others were on their way to the document while the window was busy.
+      if (used && used !== frame.current) document.execCommand('insertText', false, letter);
+      else document.body.dispatchEvent(new KeyboardEvent('keydown', { key: letter, bubbles: true }));
     } else if (data.kind === 'drawn') {
       setOutcome({});
       onDrawn();
