@@ -38,7 +38,10 @@ test('whoever does something with the mouse in the middle of a sentence goes on 
       await text.click();
       await page.keyboard.type('this ');
       await act();
-      await page.keyboard.type('and that', { delay: 40 });
+      // Keys that follow at once may overtake the first one, which a document has to pass on.
+      await page.keyboard.type('a');
+      await view.composer.locator('textarea:focus').waitFor();
+      await page.keyboard.type('nd that', { delay: 40 });
       await waitFor('the words', async () => (await text.inputValue()) === 'this and that');
     });
   }
