@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { copyFileSync, mkdirSync, readdirSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTemporaryFolder } from '../../../../test/support/temporary-folder.ts';
+import { waitFor } from '../../../../test/support/wait-for.ts';
 import { DATABASE_FILE, openDatabase } from './open.ts';
 
 const LOG_FILE = `${DATABASE_FILE}-wal`;
@@ -10,10 +11,10 @@ const STEPS = ['CREATE TABLE notes (run TEXT, text TEXT); CREATE INDEX notes_by_
 
 function write(folder: string, run: string, count: number) {
   const database = openDatabase(folder, false, STEPS);
-  const add = (more: number) => {
+  const add = (more: number, isFlushed = true) => {
     for (let index = 0; index < more; index += 1) {
       database.sql('INSERT INTO notes VALUES (?, ?)').run(run, `${(index * 7919) % 1000} `.repeat(100));
-      if (index % 10 === 0) database.flush();
+      if (isFlushed && index % 10 === 0) database.flush();
     }
   };
   add(count);
@@ -60,6 +61,27 @@ for (const count of [0, 1, 40, 3_000]) {
     assert.deepEqual(read(restored), { earlier: 2_000, logsAside: 1 });
   });
 }
+
+test('a backup stays whole also after a kill in the middle of a long answer, which is not flushed yet', async () => {
+  using folders = createFolders();
+  const present = folders.copy('present');
+  write(present, 'earlier', 2_000).close();
+  const backup = folders.copy('backup', [present, DATABASE_FILE]);
+  write(present, 'first', 50).close();
+  const { add, close } = write(present, 'last', 1);
+  const sizeOf = () => statSync(join(present, DATABASE_FILE)).size;
+  const sizeBefore = sizeOf();
+  add(3_000, false);
+  const early = folders.copy('early', [backup, DATABASE_FILE], [present, LOG_FILE]);
+  await waitFor('the log is written back', () => sizeOf() > sizeBefore);
+  add(30, false);
+  const late = folders.copy('late', [backup, DATABASE_FILE], [present, LOG_FILE]);
+  const killed = folders.copy('killed', [present, DATABASE_FILE], [present, LOG_FILE]);
+  close();
+
+  for (const restored of [early, late]) assert.deepEqual(read(restored), { earlier: 2_000, logsAside: 1 });
+  assert.deepEqual(read(killed), { earlier: 2_000, first: 50, last: 3_031, logsAside: 0 });
+});
 
 test('of a copy that is made while we write, a log that came too late is left out', () => {
   using folders = createFolders();

@@ -10,6 +10,7 @@ import {
   renameSync,
 } from 'node:fs';
 import type { DatabaseSync } from 'node:sqlite';
+import { errorMessage } from '../../../common/values.ts';
 
 /*
  * SQLite keeps what was written last in a log beside the database, and the log does not say whose it is. Beside a backup
@@ -29,6 +30,7 @@ const FRAME_HEADER_BYTES = 24;
 
 /** As SQLite has it. */
 const PAGES_BEFORE_WRITING_BACK = 1_000;
+const CHECK_INTERVAL_MS = 1_000;
 
 /** To be called before SQLite opens the database, which reads the log at once. */
 export function setForeignLogAside(path: string): void {
@@ -56,29 +58,34 @@ export function watchForOther(path: string): () => boolean {
 export function openLog(path: string, connection: DatabaseSync) {
   // Some network drives allow no log, and there SQLite flushes each transaction by itself.
   if (!existsSync(logOf(path))) return { flush() {}, close() {} };
+  // SQLite would write the log back in the middle of a long answer, and begin the next one with any page.
+  connection.exec('PRAGMA wal_autocheckpoint = 0');
   attempt(() => writeFirstPage(connection));
   const files = openBoth(path);
   const changes = connection.prepare('SELECT total_changes() AS count');
   let flushedCount: unknown;
   let numberedSalts: string | undefined;
 
-  /** SQLite begins the log anew by itself whenever it has written it back, and then with any page. */
-  function numberNewLog(): void {
-    if (readSalts(files.log) === numberedSalts || !belongsTogether(files)) return;
+  function beginAnew(): void {
+    if (!belongsTogether(files)) return;
     writeBack(connection, 'RESTART');
     numberedSalts = readSalts(files.log);
   }
+
+  // A long answer is flushed only at its end.
+  const timer = setInterval(() => attempt(() => isLong(files.log) && beginAnew()), CHECK_INTERVAL_MS).unref();
 
   return {
     flush(): void {
       const count = changes.get()?.count;
       if (count === flushedCount) return;
-      numberNewLog();
+      if (readSalts(files.log) !== numberedSalts || isLong(files.log)) beginAnew();
       fdatasyncSync(files.log);
       flushedCount = count;
     },
     /** To be called right before the database is closed. */
     close(): void {
+      clearInterval(timer);
       if (belongsTogether(files)) {
         // SQLite does this too, but not when somebody has put another file in place of ours.
         writeBack(connection, 'TRUNCATE');
@@ -106,12 +113,12 @@ function closeBoth({ database, log }: Files): void {
   closeSync(database);
 }
 
-/** A log that begins with any other page was begun by SQLite alone, and nothing speaks against it. */
+/** A log that begins with any other page was begun by SQLite alone, as by older versions. Nothing speaks against it. */
 function belongsTogether({ database, log }: Files): boolean {
   const page = read(database, 0, NUMBER_IN_PAGE + 4);
   // The log may hold what mends a first page that was not written whole.
   if (!page?.toString('latin1').startsWith('SQLite format 3')) return true;
-  const frameBytes = FRAME_HEADER_BYTES + (read(log, PAGE_SIZE_IN_LOG, 4)?.readUInt32BE() ?? 0);
+  const frameBytes = readFrameBytes(log);
   const salts = readSalts(log);
   for (let position = LOG_HEADER_BYTES; ; position += frameBytes) {
     const frame = read(log, position, FRAME_HEADER_BYTES + NUMBER_IN_PAGE + 4);
@@ -132,13 +139,14 @@ function belongsTogether({ database, log }: Files): boolean {
  */
 function writeBack(connection: DatabaseSync, mode: 'RESTART' | 'TRUNCATE'): void {
   attempt(() => {
-    connection.exec('PRAGMA wal_autocheckpoint = 0');
     writeFirstPage(connection);
     writeFirstPage(connection, randomInt(2 ** 31));
+  });
+  // On a full disk the log may have had no room for these, and gets some by this.
+  attempt(() => {
     connection.exec(`PRAGMA wal_checkpoint(${mode})`);
     if (mode === 'RESTART') writeFirstPage(connection);
   });
-  connection.exec(`PRAGMA wal_autocheckpoint = ${PAGES_BEFORE_WRITING_BACK}`);
 }
 
 function writeFirstPage(connection: DatabaseSync, number = numberOf(connection)): void {
@@ -148,15 +156,23 @@ function writeFirstPage(connection: DatabaseSync, number = numberOf(connection))
 const numberOf = (connection: DatabaseSync) =>
   Number(connection.prepare('PRAGMA application_id').get()?.application_id);
 
-/** On a full disk, say. The log stays that of its database, and is written back later. */
-function attempt(work: () => void): void {
+/** On a full disk, say, and then each second. The log stays that of its database, and is written back later. */
+function attempt(work: () => unknown): void {
   try {
     work();
   } catch (error) {
-    console.warn('[database] The log could not be written back, which is done later:', error);
+    console.warn('[database] The log could not be written back, which is done later:', errorMessage(error));
   }
 }
 
+/** Behind its end, the file holds what is left from a former log. */
+function isLong(log: number): boolean {
+  const position = LOG_HEADER_BYTES + PAGES_BEFORE_WRITING_BACK * readFrameBytes(log) + SALTS_IN_FRAME;
+  const salts = read(log, position, SALTS_BYTES)?.toString('hex');
+  return salts !== undefined && salts === readSalts(log);
+}
+
+const readFrameBytes = (log: number) => FRAME_HEADER_BYTES + (read(log, PAGE_SIZE_IN_LOG, 4)?.readUInt32BE() ?? 0);
 const readSalts = (log: number) => read(log, SALTS_IN_LOG, SALTS_BYTES)?.toString('hex');
 
 function read(file: number, position: number, length: number): Buffer | undefined {
