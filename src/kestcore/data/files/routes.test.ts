@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, type TestContext, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import sharp from 'sharp';
 import { startTestBackend } from '../../../../test/support/backend.ts';
 import { createConversation } from '../../../../test/support/conversations.ts';
@@ -183,6 +184,17 @@ test('a thumbnail of a large photo is small and upright, and of what cannot be d
   };
   const { width, height } = await sharp(await get('photo.jpg')).metadata();
   assert.deepEqual([width, height], [200, 267]);
+  assert.deepEqual(await get('odd.bmp'), odd);
+
+  // Somebody saves the photo anew while it is drawn.
+  const large = await photo.resize(4_000, 3_000).jpeg().toBuffer();
+  for (let delayMs = 0; delayMs < 100; delayMs += 5) {
+    writeFileSync(join(workspace, 'photo.jpg'), large);
+    const drawing = get('photo.jpg').catch(() => {});
+    await setTimeout(delayMs);
+    truncateSync(join(workspace, 'photo.jpg'));
+    await drawing;
+  }
   assert.deepEqual(await get('odd.bmp'), odd);
 });
 

@@ -1,5 +1,5 @@
 import { RawAnswer } from '../../base/http/route.ts';
-import { statRegularFile } from './content.ts';
+import { readWhole, statRegularFile } from './content.ts';
 
 /** A file this small is its own thumbnail. */
 const SMALL_BYTES = 200_000;
@@ -13,9 +13,7 @@ const SIDE = 200;
 export async function drawThumbnail(path: string): Promise<RawAnswer | undefined> {
   const { size } = await statRegularFile(path);
   if (size <= SMALL_BYTES) return undefined;
-  const { default: sharp } = await import('sharp');
-  const small = sharp(path, { failOn: 'truncated' }).autoOrient().resize(SIDE, SIDE, { fit: 'outside' }).webp();
-  const bytes = await small.toBuffer().catch(() => undefined);
+  const bytes = await shrink(path).catch(() => undefined);
   return (
     bytes &&
     new RawAnswer(
@@ -29,4 +27,11 @@ export async function drawThumbnail(path: string): Promise<RawAnswer | undefined
           .end(bytes),
     )
   );
+}
+
+async function shrink(path: string): Promise<Buffer> {
+  const { default: sharp } = await import('sharp');
+  // Given only the path, the library maps the file, and our process ends when somebody cuts that meanwhile.
+  const picture = sharp(await readWhole(path), { failOn: 'truncated' });
+  return picture.autoOrient().resize(SIDE, SIDE, { fit: 'outside' }).webp().toBuffer();
 }
