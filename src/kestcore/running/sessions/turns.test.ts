@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import sharp from 'sharp';
 import { createChat, createLongCommand } from '../../../../test/support/chat.ts';
 import { PICTURE } from '../../../../test/support/scripted-agent/samples.ts';
 import { startScriptedBackend } from '../../../../test/support/scripted-backend.ts';
@@ -304,6 +305,18 @@ test('a message in mid-turn is unread until the agent takes it up, or else begin
   const next = await waitFor('the next turn', () => chat.framesOf('start')[1]?.turn_id);
   assert.equal((await chat.outcomeOf({ turn_id: next })).text, 'Heard: turn right');
   for (const { msg_id } of late) assert.equal(await statusOf(msg_id), 'finish');
+});
+
+test('a picture reaches the running turn before the word that was written after it', async () => {
+  const chat = await backend.openChat({ flags: ['--steering'] });
+  const photo = join(chat.workspace, 'photo.jpg');
+  const size = { width: 1_900, height: 1_900, channels: 3, background: 'grey' } as const;
+  await sharp({ create: { ...size, noise: { type: 'gaussian', mean: 128, sigma: 40 } } }).toFile(photo);
+  const turn = await chat.send('say ready ; listen ; listen');
+  await chat.waitForText(turn, 'ready');
+  await chat.send('this', { files: [photo] });
+  await chat.send('not that');
+  assert.match((await chat.outcomeOf(turn)).text, /Heard: this.*Heard: not that/s);
 });
 
 test('what is written while an agent goes on by itself reaches it at once and in order', async () => {

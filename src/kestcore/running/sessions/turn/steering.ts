@@ -1,4 +1,5 @@
 import type { TipsMessageContent } from '../../../../common/records/tip.ts';
+import { createSerialQueue } from '../../../../common/serial-queue.ts';
 import { isRecord } from '../../../../common/values.ts';
 import { capabilitiesOf } from '../../../base/acp/service.ts';
 import { allowTime } from '../../../base/waiting.ts';
@@ -17,17 +18,26 @@ export function createSteering(
   onPromptRequired: () => void,
 ) {
   const deliveries: Promise<void>[] = [];
+  const enqueue = createSerialQueue();
   /** In the order in which they were written, until the agent has read them. */
   const pending = new Map<UserMessage, 'kept' | 'sent'>();
   let receiver: AgentSession | undefined;
 
   async function deliver(session: AgentSession, message: UserMessage): Promise<void> {
-    const answer = await session.connection.agent.request('_session/steering', {
-      sessionId: session.id,
-      prompt: await toBlocks(context, session, conversationId, message, tellUser),
-      // An agent whose turn has just ended would begin one that we know nothing of.
-      _meta: { steering: { idleBehavior: 'promptRequired' } },
+    const sent = await enqueue(async () => {
+      const prompt = await toBlocks(context, session, conversationId, message, tellUser);
+      // A picture takes a while, in which the turn may have ended, or the message begun the next one.
+      if (receiver !== session || pending.get(message) !== 'kept') return undefined;
+      pending.set(message, 'sent');
+      const answer = session.connection.agent.request('_session/steering', {
+        sessionId: session.id,
+        prompt,
+        // An agent whose turn has just ended would begin one that we know nothing of.
+        _meta: { steering: { idleBehavior: 'promptRequired' } },
+      });
+      return { answer };
     });
+    const answer = await sent?.answer;
     const outcome = isRecord(answer) ? answer.outcome : undefined;
     if (outcome === 'injected' && pending.delete(message)) {
       setUserMessageStatus(context, conversationId, message.id, 'finish');
@@ -38,7 +48,7 @@ export function createSteering(
   }
 
   function send(message: UserMessage): void {
-    pending.set(message, receiver ? 'sent' : 'kept');
+    pending.set(message, 'kept');
     if (!receiver) return;
     const warn = (error: unknown) => console.warn('[sessions] A message may not have reached the running turn:', error);
     deliveries.push(deliver(receiver, message).catch(warn));
