@@ -78,6 +78,16 @@ test('a long screenshot comes in pieces that can be read and leave nothing out',
   }
 });
 
+test('a large picture that can be seen through keeps its colours', async () => {
+  const background = { r: 200, g: 120, b: 40, alpha: 0.5 };
+  const glass = sharp({ create: { width: 2_600, height: 1_300, channels: 4, background } });
+  const [drawn] = (await look(await glass.png().toBuffer())).drawn;
+  const { channels } = await sharp(drawn).stats();
+  for (const [index, value] of [200, 120, 40, 128].entries()) {
+    assert.ok(Math.abs((channels[index]?.mean ?? 0) - value) < 3, `channel ${index}`);
+  }
+});
+
 test('a dozen large screenshots fit into one request', async () => {
   const screenshot = await photograph(1_000, 1_000).png().toBuffer();
   const { drawn } = await look(screenshot, 12);

@@ -62,17 +62,27 @@ export async function toModelPictures(bytes: Buffer, count = 1): Promise<ModelPi
 
   // Photos would be many times larger as a PNG, and each later message of the conversation sends them again.
   const isPhoto = ['jpeg', 'webp', 'heif'].includes(format) && !hasAlpha;
+  // Opened once for all pieces: of a large picture that takes seconds, and hundreds of megabytes.
+  const scale = Math.min(1, MAX_SIDE / Math.max(width, ...regions.map((region) => region.height)));
+  const shrink = (side: number) => Math.max(1, Math.round(side * scale));
+  const { data: pixels, info: shown } = await source
+    .autoOrient()
+    .resize(shrink(width), shrink(height), { fit: 'fill' })
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  // Not all that is told of them: it also says, wrongly, that the transparency is worked into the colours.
+  const raw = { width: shown.width, height: shown.height, channels: shown.channels };
+
   async function draw({ top, height }: Region) {
-    const upright = source.clone().autoOrient();
-    const part = regions.length > 1 ? upright.extract({ left: 0, top, width, height }) : upright;
-    const fitting = part.resize({ width: MAX_SIDE, height: MAX_SIDE, fit: 'inside', withoutEnlargement: true });
-    const made = await fitting
+    const place = { left: 0, top: Math.floor(top * scale), width: shown.width, height: shrink(height) };
+    const part = sharp(pixels, { raw }).extract(place);
+    const made = await part
       .clone()
       .toFormat(isPhoto ? 'jpeg' : 'png')
       .toBuffer({ resolveWithObject: true });
     if (made.data.length <= maxBytes) return made;
     // A photo that was saved as a PNG stays large.
-    return fitting.flatten({ background: 'white' }).jpeg().toBuffer({ resolveWithObject: true });
+    return part.flatten({ background: 'white' }).jpeg().toBuffer({ resolveWithObject: true });
   }
 
   const drawn = await Promise.all(regions.map(draw));
