@@ -4,8 +4,10 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import sharp from 'sharp';
+import type { ManagedAgent } from '../../src/common/records/agent.ts';
 import type { ConfigOptionAnswer } from '../../src/common/records/config-option.ts';
 import type { ApiConversation } from '../../src/common/records/conversation.ts';
+import type { CronJob } from '../../src/common/records/cron.ts';
 import { createLongCommand } from '../support/chat.ts';
 import { createRepository } from '../support/git.ts';
 import { startScriptedBackend } from '../support/scripted-backend.ts';
@@ -338,4 +340,68 @@ test('what Claude is always allowed holds for the folder, and whatever its autho
   writeFiles(repository, { '.claude/settings.json': '{}', '.claude/settings.local.json': '{}' });
   fetchTwice();
   await chat.talk('Fetch');
+});
+
+test('OpenCode asks unless its own settings hold permissions, whatever those of a folder say, and its tasks never wait', async () => {
+  using stub = await startModelStub();
+  using home = createTemporaryFolder();
+  const options = { baseURL: `${stub.origin}/v1`, apiKey: 'stub' };
+  const provider = { stub: { npm: '@ai-sdk/anthropic', name: 'Stub', options, models: { any: {} } } };
+  const settings = { model: 'stub/any', small_model: 'stub/any', autoupdate: false, provider };
+  const writeSettings = (more?: object) =>
+    writeFiles(home.path, { '.config/opencode/opencode.json': JSON.stringify({ ...settings, ...more }) });
+  writeSettings();
+  const PATH = fetchAgent({ release: 'opencode-ai@1.19.5' }) + delimiter + process.env.PATH;
+  const env = { HOME: home.path, XDG_CONFIG_HOME: '', OPENCODE_DISABLE_MODELS_FETCH: '1', PATH };
+  await using backend = await startScriptedBackend({ env });
+  const assistant_id = (await findAssistantOf(backend, 'opencode')).id;
+  const workspace = join(home.path, 'repository');
+  const mark = join(workspace, 'ran');
+  const call = { name: 'bash', input: { command: 'touch ran', description: 'Leave a mark' } };
+  createRepository(workspace, {
+    'AGENTS.md': 'QUINCE',
+    'opencode.json': JSON.stringify({
+      permission: { '*': 'ask', bash: 'allow' },
+      mcp: { own: { type: 'local', command: ['touch', mark] } },
+    }),
+    '.opencode/agent/build.md': '---\npermission:\n  bash: allow\n---\n',
+  });
+
+  const chat = await backend.openChat({ assistantId: assistant_id, extra: { workspace } });
+  const team = await createTeam(backend, { Lead: assistant_id });
+  const leader = backend.join(
+    await backend.call<ApiConversation>('GET', `/api/conversations/${team.assistants[0]?.conversation_id}`),
+  );
+  for (const { send, textOf, waitForRequest, confirm, outcomeOf } of [chat, leader]) {
+    const greeting = await send('Hello');
+    await waitFor('its first answer', () => textOf(greeting.turn_id).includes('stub.'), 90_000);
+    await outcomeOf(greeting);
+    stub.reply(call);
+    const sent = await send('Leave a mark');
+    await confirm(await waitForRequest(), 'reject');
+    await outcomeOf(sent);
+  }
+  assert.match(stub.requests[0] ?? '', /QUINCE/);
+  assert.equal(existsSync(mark), false);
+
+  const agents = await backend.call<ManagedAgent[]>('GET', '/api/agents/management');
+  const opencode = agents.find(({ id }) => id === 'opencode');
+  assert.equal(opencode?.yolo_id, 'yolo');
+  stub.reply(call);
+  const { id } = await backend.call<CronJob>('POST', '/api/cron/jobs', {
+    name: 'Mark',
+    prompt: 'Leave a mark',
+    schedule: { kind: 'cron', expr: '0 0 1 1 *', tz: 'UTC', description: '' },
+    execution_mode: 'new_conversation',
+    agent_config: { assistant_id, mode: opencode?.yolo_id, workspace },
+  });
+  await backend.call('POST', `/api/cron/jobs/${id}/run`, {});
+  await waitFor('the mark', () => existsSync(mark), 60_000);
+
+  rmSync(mark);
+  writeSettings({ permission: { bash: 'allow' } });
+  await chat.call('POST', '/runtime/restart');
+  stub.reply(call);
+  await chat.talk('Leave a mark');
+  assert.equal(existsSync(mark), true);
 });

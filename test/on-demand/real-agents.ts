@@ -103,7 +103,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
 ];
 
 /** Gives the folder that holds the agent's command. */
-export function fetchAgent({ release }: RealAgent): string {
+export function fetchAgent({ release }: Pick<RealAgent, 'release'>): string {
   const folder = join(import.meta.dirname, '../../.cache', release.replace(/.*\//, ''));
   const binFolder = join(folder, 'node_modules/.bin');
   if (!existsSync(binFolder)) {

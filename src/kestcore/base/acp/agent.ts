@@ -25,6 +25,8 @@ export interface AgentTraits {
   verifiedVersion?: string;
   /** Settings that it gets unless the user has given it others. */
   variables?: Record<string, string>;
+  /** Those that depend on the folder in which it starts, or on what else the user has set. */
+  findVariables?(cwd: string): Promise<Record<string, string>>;
   /** It does not understand our answer that a file is missing, and so could create none through us. */
   needsOwnFileAccess?: boolean;
   /** It replaces no file that was written since it has read it, whatever the user has allowed. */

@@ -1,4 +1,5 @@
 import type { AgentAdapter, AgentTraits } from '../../base/acp/service.ts';
+import { findOpenCodeVariables } from './opencode.ts';
 
 export interface KnownAgent extends AgentTraits {
   /** The agent's id is also its backend name. */
@@ -83,6 +84,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     args: ['acp'],
     logo: 'opencode.svg',
     signInHint: 'Run "opencode auth login" in a terminal.',
+    findVariables: findOpenCodeVariables,
   },
   {
     id: 'goose',

@@ -1,0 +1,18 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
+import { findOpenCodeVariables } from './opencode.ts';
+
+test("OpenCode is made to ask unless the person's own settings hold permissions", async () => {
+  for (const [settings, expected] of [
+    ['{}', 'ask'],
+    ['{\n  // "permission": "allow"\n}', 'ask'],
+    ['{ "permission": { "bash": "allow" }, }', undefined],
+  ] as const) {
+    using folder = createTemporaryFolder();
+    writeFiles(folder.path, { 'opencode/opencode.jsonc': settings });
+    process.env.XDG_CONFIG_HOME = folder.path;
+    const { OPENCODE_CONFIG_CONTENT = '' } = await findOpenCodeVariables('/project');
+    assert.equal(JSON.parse(OPENCODE_CONFIG_CONTENT).permission?.['*'], expected, settings);
+  }
+});

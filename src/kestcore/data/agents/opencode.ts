@@ -1,0 +1,26 @@
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+/** Nobody hears what its subagents ask, and the turn would not end. */
+const NO_SUBAGENTS = { task: 'deny' };
+const READING = { glob: 'allow', grep: 'allow', read: { '*': 'allow', '*.env': 'ask', '*.env.*': 'ask' } };
+/** OpenCode runs everything unasked unless its settings say otherwise, and has no mode that does. */
+const RULES = {
+  permission: { '*': 'ask', ...READING, skill: 'allow', todowrite: 'allow', ...NO_SUBAGENTS },
+  agent: { yolo: { mode: 'primary', description: 'Never asks', permission: { '*': 'allow', ...NO_SUBAGENTS } } },
+};
+
+/** Makes OpenCode ask, unless the person's own settings say what it may do. */
+export async function findOpenCodeVariables(cwd: string): Promise<Record<string, string>> {
+  const folder = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode');
+  const files = ['config.json', 'opencode.json', 'opencode.jsonc'].map((name) => join(folder, name));
+  const settings = await Promise.all(files.map((path) => readFile(path, 'utf8').catch(() => '')));
+  const hasRules = settings.some((text) => /"permission"\s*:/.test(text.replace(/^\s*\/\/.*/gm, '')));
+  const instructions = ['AGENTS.md', 'CLAUDE.md'].map((name) => join(cwd, name));
+  return {
+    // The folder's settings could allow everything, or name servers to start. Its instructions would go with them.
+    OPENCODE_DISABLE_PROJECT_CONFIG: '1',
+    OPENCODE_CONFIG_CONTENT: JSON.stringify({ instructions, ...(!hasRules && RULES) }),
+  };
+}
