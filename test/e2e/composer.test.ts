@@ -380,6 +380,8 @@ test('who stops a reply by key writes on, and a blank does not send what is half
   await stopButton.waitFor();
   await text.fill('half');
   await stopButton.press('Enter');
+  // A screen reader passes letters on only where a text has the focus.
+  await composer.locator('textarea:focus').waitFor();
   await stopButton.waitFor({ state: 'detached' });
   await page.keyboard.type(', and more');
   await waitForText('half, and more');

@@ -4,6 +4,7 @@ import { isMacPlatform } from '../../../base/platform/platform.ts';
 import { useArmed } from '../../../base/react/armed.ts';
 import { hasSendKey } from '../../../base/viewport/send-key.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
+import { eventBus } from '../../../state/events/event-bus.ts';
 import { SendButton } from '../ComposerPanel.tsx';
 import type { SendBoxProps } from '../send-box-props.ts';
 import type { Submission } from './use-submit.ts';
@@ -41,8 +42,13 @@ export function ActionButtons({ props, submission }: { props: SendBoxProps; subm
           isStop
           label={t('conversation.terminal.stop')}
           tooltip={isHeldBack && isReady ? props.sendDisabledTooltip : undefined}
-          // The second half of a double click on Send would end the reply that the first has begun.
-          onClick={({ detail }) => detail < 2 && void props.onStop()}
+          onClick={({ detail }) => {
+            // The second half of a double click on Send would end the reply that the first has begun.
+            if (detail > 1) return;
+            // Pressed with a key it has the focus, and is about to go.
+            if (detail === 0) eventBus.emit('sendbox.focus', props.conversationId);
+            void props.onStop();
+          }}
         />
       ) : (
         <SendButton
