@@ -51,7 +51,7 @@ test('a file is written only after it was allowed, and a request is answered onc
   // The sign would turn what stands behind it, so that a "yes" could be to something else than what was read.
   await waitForText('no[U+202E]');
   // Else a screen reader would say nothing of the request.
-  await page.locator('main').getByRole('status').getByText('Waiting for your answer').waitFor();
+  await page.locator('[aria-live]').getByText('Waiting for your answer').waitFor();
   // The agent would take a message in mid-turn, but not now, so the way out must stay in sight.
   await view.input.fill('Not there');
   await view.stopButton.waitFor();

@@ -155,6 +155,7 @@ test('unseen turns spin or wait, then show unread and notify once each', async (
   await asking.send('write note.txt hello');
   await waitForMark(busy.id, 'generating');
   await waitForMark(asking.id, 'waiting');
+  await page.locator('[aria-live]').getByText('Asking: Waiting for your answer').waitFor();
   // Folded, the list still tells of the one that waits for the person.
   const heading = sider.getByRole('button', { name: /^Conversations/ });
   await heading.click();

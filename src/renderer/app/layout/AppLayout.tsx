@@ -26,6 +26,7 @@ import { EditMenuHolder } from './frame/EditMenuHolder.tsx';
 import { useGlobalShortcuts } from './frame/global-shortcuts.ts';
 import { PageAndPreview } from './frame/PageAndPreview.tsx';
 import { SiderFrame } from './frame/SiderFrame.tsx';
+import { SpokenRequests } from './frame/SpokenRequests.tsx';
 import { WithheldCssNotice } from './frame/WithheldCssNotice.tsx';
 import { useWritingOn } from './frame/writing-on.ts';
 
@@ -69,6 +70,7 @@ export function AppLayout({ sider }: { sider: ReactNode }) {
           </main>
         </div>
       </div>
+      <SpokenRequests />
       <WaitingChats />
       <WithheldCssNotice />
       {isDesktopApp() && <EditMenuHolder />}

@@ -35,7 +35,7 @@ export function LiveChat({ emptySlot, ...chat }: Omit<OpenChat, 'runtime'> & { e
   const SendBox = type === 'kestrix' ? KestrixSendBox : AcpSendBox;
   return (
     <>
-      <SpokenState conversationId={id} isProcessing={isProcessing} />
+      <SpokenState isProcessing={isProcessing} />
       <MessageList isProcessing={isProcessing} emptySlot={emptySlot} />
       <ConversationPlanBar isProcessing={isProcessing} activeTurnId={activeTurnId} />
       <SendBox chat={{ ...chat, runtime }} />

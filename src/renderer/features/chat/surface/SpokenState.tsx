@@ -1,17 +1,12 @@
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useStore } from '../../../base/react/store.ts';
-import { conversationMarks } from '../../../state/conversations/conversation-marks.ts';
 import { useMessageSelector } from '../../../state/messages/use-messages.ts';
 import { readTip } from '../../cards/read-tip.ts';
 import styles from './ChatColumn.module.css';
 
 /** What happens among the rows, of which a screen reader says nothing by itself. */
-export function SpokenState({ conversationId, isProcessing }: { conversationId: string; isProcessing: boolean }) {
+export function SpokenState({ isProcessing }: { isProcessing: boolean }) {
   const { t } = useTranslation();
-  const isWaiting = useStore(conversationMarks, (marks) =>
-    marks.waitingConfirmationConversationIds.has(conversationId),
-  );
   const failure = useMessageSelector((rows) => {
     const last = rows.at(-1);
     return last?.type === 'tips' && last.content.type === 'error' ? last.content : undefined;
@@ -21,7 +16,6 @@ export function SpokenState({ conversationId, isProcessing }: { conversationId: 
   if (isProcessing && !wasAtWork) setAtWork(true);
 
   function describe(): string | undefined {
-    if (isWaiting) return t('conversation.taskSurface.activity.waitingInput');
     if (!wasAtWork || isProcessing) return undefined;
     const tip = failure && readTip(failure, t);
     if (!tip) return t('settings.browserNotification.bodyTurnCompleted');
