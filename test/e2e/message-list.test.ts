@@ -80,7 +80,9 @@ test('the rail jumps to a question that is not loaded, and every row lies betwee
   await waitFor('the rail to ask for all rows', () => queries.some((query) => query.startsWith('limit=200')));
   await zone.locator('[data-anchor-index="100"]').waitFor();
   await zone.evaluate((ticks) => ticks.scrollTo({ top: 0 }));
-  await zone.locator('[data-anchor-index="11"]').hover();
+  await app.page.getByRole('button', { name: 'Jump to message 11: Question 10' }).hover();
+  // Who reads backwards comes from the rows to the way on.
+  await app.page.locator('nav:has([data-anchor-index]) ~ * .message-item').first().waitFor();
   const card = await app.page.getByTestId('message-anchor-preview').filter({ hasText: 'Question 10' }).boundingBox();
   assert.ok(card);
   await app.page.mouse.move(card.x + 40, card.y + card.height / 2, { steps: 30 });

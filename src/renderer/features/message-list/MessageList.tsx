@@ -56,13 +56,14 @@ function Messages({ conversationId, display }: { conversationId: string; display
   useEventBusListener('chat.message.sent', (id) => id === conversationId && follower.scrollToBottom('instant'));
   return (
     <>
+      {/* Before the rows, of which only those near the view exist: who reads backwards finds the way to the others here. */}
+      <MessageAnchorRail rows={display.rows} />
       <ImageViewerGroup>
         <ReadingAtEndContext value={follower.isFollowing}>
           <VirtualList display={display} follower={follower} />
         </ReadingAtEndContext>
       </ImageViewerGroup>
       <ScrollToBottomButton follower={follower} />
-      <MessageAnchorRail rows={display.rows} />
     </>
   );
 }

@@ -92,7 +92,7 @@ function Rail({ entries }: { entries: AnchorRailEntry[] }) {
           inlineSize: active === undefined ? undefined : TICK_WIDTHS[Math.abs(index - active)],
         }}
         tabIndex={index === (focused ?? lastInView) ? 0 : -1}
-        aria-label={t('messages.anchorRail.tickAria', { index: index + 1 })}
+        aria-label={`${t('messages.anchorRail.tickAria', { index: index + 1 })}: ${entry.question}`}
         data-testid="message-anchor-tick"
         data-anchor-index={index + 1}
         data-anchor-active={index === active || undefined}
