@@ -411,7 +411,7 @@ test('a model whose provider is deleted takes no message, also no queued one, un
   const drafts = page.getByRole('region', { name: 'Draft box' });
   await drafts.getByRole('button', { name: 'Toggle send mode' }).click();
   await app.backend.call('DELETE', `/api/providers/${own.id}`);
-  await chat.composer.getByPlaceholder(`${STUB_MODEL} is no longer available`).waitFor();
+  await chat.composer.getByRole('textbox', { name: `${STUB_MODEL} is no longer available` }).waitFor();
   deleted.resolve();
   await drafts.getByText('could not start').waitFor();
 

@@ -124,7 +124,8 @@ function Composer(props: SendBoxProps) {
           value={value}
           disabled={disabled}
           aria-label={placeholder}
-          placeholder={shownPlaceholder}
+          // The drawn copy covers it. A screen reader reads it after the label, which it must not repeat.
+          placeholder={showsHint ? hint : placeholder}
           onKeyDown={onKeyDown}
           onChange={(event) => {
             exportFlow.close();
