@@ -347,13 +347,19 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   await page.getByTestId('guid-workspace-picker').tap();
   await page.getByRole('menuitem', { name: 'Choose a different folder' }).tap();
   await picker.getByText('Select a folder on the server').waitFor();
-  await waitFor('the first folder', () => button(page, 'Go').isEnabled());
+  await waitFor('the first folder', () => button(page, 'Up').isEnabled());
   await picker.getByRole('textbox').fill(project);
   await button(page, 'Go').tap();
   await picker.getByText('Cannot open this directory').waitFor();
   mkdirSync(project);
   await picker.getByRole('textbox').fill(folder.path);
   await button(page, 'Go').tap();
+  await button(page, 'made-in-a-shell').tap();
+  await picker.getByText('No folders inside').waitFor();
+  // The way up keeps the keyboard, and a screen reader says the folder.
+  await button(page, 'Up').press('Enter');
+  await picker.getByRole('status').getByText(folder.path, { exact: true }).waitFor();
+  await picker.locator('button:focus', { hasText: 'Up' }).waitFor();
   await button(page, 'made-in-a-shell').tap();
   await picker.getByText('No folders inside').waitFor();
   await button(page, 'Confirm').tap();

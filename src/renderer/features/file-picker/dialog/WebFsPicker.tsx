@@ -29,7 +29,7 @@ export function WebFsPicker({ options, onDone }: WebFsPickerProps) {
 
   const renderFooter = () => (
     <>
-      <div className={styles.summary} title={selected.join('\n') || folder}>
+      <div className={styles.summary} role="status" title={selected.join('\n') || folder}>
         {selected.length > 0 ? (
           t('fileSelection.webFsPicker.selectedCount', { count: selected.length })
         ) : (
@@ -61,11 +61,11 @@ export function WebFsPicker({ options, onDone }: WebFsPickerProps) {
 
 function PathBar({ picker }: { picker: Picker }) {
   const { t } = useTranslation();
-  const { folder, typedPath, status } = useStore(picker.store);
-  const isLoading = status === 'loading';
+  const { folder, typedPath } = useStore(picker.store);
   return (
     <div className={styles.pathBar}>
-      <Button disabled={isLoading || getParentFolder(folder) === folder} onClick={picker.goUp}>
+      {/* Not while a folder loads: a button that is disabled under the keyboard loses it. */}
+      <Button disabled={!folder || getParentFolder(folder) === folder} onClick={picker.goUp}>
         {t('fileSelection.webFsPicker.up')}
       </Button>
       <Input
@@ -76,9 +76,7 @@ function PathBar({ picker }: { picker: Picker }) {
         onChange={({ target }) => picker.type(target.value)}
         onPressEnter={picker.goToTyped}
       />
-      <Button disabled={isLoading} onClick={picker.goToTyped}>
-        {t('fileSelection.webFsPicker.go')}
-      </Button>
+      <Button onClick={picker.goToTyped}>{t('fileSelection.webFsPicker.go')}</Button>
     </div>
   );
 }
