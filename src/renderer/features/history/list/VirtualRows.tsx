@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type ComponentProps, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { type CalculateViewLocation, type ListItem, Virtuoso, type VirtuosoHandle } from 'react-virtuoso';
 import { clamp } from '../../../base/values/clamp.ts';
 import { ConversationRow } from './ConversationRow.tsx';
@@ -18,6 +18,12 @@ const STEPS: Record<string, number> = {
   PageUp: -PAGE_ROWS,
   End: Number.POSITIVE_INFINITY,
   Home: Number.NEGATIVE_INFINITY,
+};
+
+/** Around the rows alone: a screen reader counts those that stand directly in it. */
+const COMPONENTS = {
+  // biome-ignore lint/a11y/useSemanticElements: the library puts wrappers into it
+  List: ({ context: _, ...props }: ComponentProps<'div'> & { context?: unknown }) => <div role="list" {...props} />,
 };
 
 /**
@@ -86,9 +92,12 @@ export function VirtualRows({ rows, isDragEnabled }: { rows: HistoryRow[]; isDra
     const tabIndex = row.key === tabStopKey ? 0 : -1;
     const Row = isDragEnabled && row.section === 'pinned' ? SortablePinnedRow : ConversationRow;
     return (
-      // biome-ignore lint/a11y/noStaticElementInteractions: hears the events of the buttons in it
+      // biome-ignore lint/a11y: hears the events of the buttons in it, and stands in a wrapper, where an <li> is none
       <div
         id={row.key}
+        role="listitem"
+        aria-setsize={rows.length}
+        aria-posinset={index + 1}
         data-history-row={row.kind}
         className={styles.item}
         onFocus={() => setTabStopKey(row.key)}
@@ -111,6 +120,7 @@ export function VirtualRows({ rows, isDragEnabled }: { rows: HistoryRow[]; isDra
         ref={list}
         className={styles.scroller}
         tabIndex={-1}
+        components={COMPONENTS}
         data={rows}
         computeItemKey={(_, row) => row.key}
         defaultItemHeight={ROW_HEIGHT_ESTIMATE_PX}
