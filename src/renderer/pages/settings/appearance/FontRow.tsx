@@ -17,6 +17,7 @@ import { keepInPlace } from '../../../base/viewport/scroller.ts';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import styles from './appearance.module.css';
 import { FontFamilyPicker } from './FontFamilyPicker.tsx';
+import { useSpokenValue } from './use-spoken-value.ts';
 
 const LABELS = {
   app: 'settings.fontRegionApp',
@@ -60,15 +61,18 @@ function FontSizeStepper({ target, label }: { target: FontTarget; label: string 
   const { fontSizes, setFontSize } = useThemeContext();
   const size = fontSizes[target];
   const limits = FONT_SIZE_CONFIG[target];
+  const { buttonsProps, valueProps } = useSpokenValue();
   return (
-    <fieldset className={styles.stepper} aria-label={label}>
+    <fieldset className={styles.stepper} aria-label={label} {...buttonsProps}>
       <IconButton
         icon={Minus}
         label={t('settings.fontSizeDecrease')}
         disabled={size <= limits.min}
         onClick={({ currentTarget }) => keepInPlace(currentTarget, () => setFontSize(target, size - FONT_SIZE_STEP))}
       />
-      <output className={styles.size}>{formatNumber(size, i18n.language)}</output>
+      <output className={styles.size} {...valueProps}>
+        {formatNumber(size, i18n.language)}
+      </output>
       <IconButton
         icon={Plus}
         label={t('settings.fontSizeIncrease')}

@@ -7,6 +7,7 @@ import { formatNumber } from '../../../base/language/format.ts';
 import { useThemeContext } from '../../../base/theme/ThemeProvider.tsx';
 import { IconButton } from '../../../base/widgets/IconButton.tsx';
 import styles from './appearance.module.css';
+import { useSpokenValue } from './use-spoken-value.ts';
 
 /** Zooms when the handle is let go: sooner, the slider would move away under the pointer. */
 export function UiScaleSlider() {
@@ -14,6 +15,7 @@ export function UiScaleSlider() {
   const { fontScale, setFontScale } = useThemeContext();
   const [dragged, setDragged] = useState<number>();
   const shown = dragged ?? fontScale;
+  const { buttonsProps, valueProps } = useSpokenValue();
 
   function zoom(factor: number): void {
     setDragged(undefined);
@@ -21,7 +23,7 @@ export function UiScaleSlider() {
   }
 
   return (
-    <div className={styles.controls}>
+    <div className={styles.controls} {...buttonsProps}>
       <IconButton
         icon={Minus}
         label={t('settings.fontSizeDecrease')}
@@ -46,7 +48,9 @@ export function UiScaleSlider() {
         disabled={fontScale >= FONT_SCALE_MAX}
         onClick={() => zoom(fontScale + FONT_SCALE_STEP)}
       />
-      <output className={styles.percent}>{formatNumber(shown, i18n.language, { style: 'percent' })}</output>
+      <output className={styles.percent} {...valueProps}>
+        {formatNumber(shown, i18n.language, { style: 'percent' })}
+      </output>
       <IconButton
         icon={RotateCcw}
         label={t('settings.scaleReset')}
