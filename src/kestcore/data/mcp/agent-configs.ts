@@ -11,7 +11,7 @@ import {
 } from '../../../common/records/mcp.ts';
 import { fieldsOf, hasErrorCode } from '../../../common/values.ts';
 import { isMasked } from '../../base/secrets/service.ts';
-import { findPlaceholder, withVariables } from './placeholders.ts';
+import { fillPlaceholders, findPlaceholder } from './placeholders.ts';
 import { type McpServerDraft, transportSchema } from './schemas.ts';
 import { maskTransport, secretsOf, unmaskConfiguration } from './secret-fields.ts';
 
@@ -48,9 +48,7 @@ async function readAgentConfigs(): Promise<AgentMcpConfig[]> {
 
 async function readClaudeServers(): Promise<AgentMcpServerEntry[]> {
   const folder = process.env.CLAUDE_CONFIG_DIR;
-  const settings = await readFields(join(folder || homedir(), '.claude.json'), (text) =>
-    withVariables(JSON.parse(text)),
-  );
+  const settings = await readFields(join(folder || homedir(), '.claude.json'), parseWithVariables);
   // Servers that are kept for one project each are what Claude's own command adds by default.
   const ofProjects = Object.values(fieldsOf(settings.projects)).map((project) => fieldsOf(project).mcpServers);
   const named = Map.groupBy([settings.mcpServers, ...ofProjects].flatMap(entriesOf), ([name]) => toMcpNameKey(name));
@@ -96,6 +94,11 @@ function toEntry(name: string, fields: Fields, obstacle?: string): AgentMcpServe
     importable: reason === undefined,
     import_skip_reason: reason,
   };
+}
+
+/** As Claude itself reads them. */
+function parseWithVariables(text: string): unknown {
+  return JSON.parse(text, (_key, value: unknown) => (typeof value === 'string' ? fillPlaceholders(value) : value));
 }
 
 function findObstacle(transport: McpTransport | undefined): string | undefined {

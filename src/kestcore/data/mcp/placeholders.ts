@@ -1,22 +1,13 @@
 import type { McpTransport } from '../../../common/records/mcp.ts';
-import { fieldsOf, isRecord } from '../../../common/values.ts';
 
 /** "${NAME}", with a default after ":-", and as editors write it: "${env:NAME}", or "${input:name}" for what they ask. */
 const PLACEHOLDER = /\$\{((?:\w+:)?\w[\w.-]*)(?::-([^}]*))?\}/g;
 
-/**
- * A configuration with the variables of our environment filled in. What is not set stays as it is, and so does what
- * arguments say of the server's `own` variables, which shells and some servers fill in themselves.
- */
-export function withVariables(value: unknown, own: object = {}): unknown {
-  if (Array.isArray(value)) return value.map((item) => withVariables(item, own));
-  if (isRecord(value)) {
-    const fill = (key: string) => withVariables(value[key], key === 'args' ? fieldsOf(value.env) : {});
-    return Object.fromEntries(Object.keys(value).map((key) => [key, fill(key)]));
-  }
-  if (typeof value !== 'string') return value;
-  return value.replace(PLACEHOLDER, (whole: string, name: string, fallback?: string) =>
-    Object.hasOwn(own, name) ? whole : (process.env[name.replace(/^env:/, '')] ?? fallback ?? whole),
+/** With the variables of our environment. What is not set stays as it is. */
+export function fillPlaceholders(text: string): string {
+  return text.replace(
+    PLACEHOLDER,
+    (whole: string, name: string, fallback?: string) => process.env[name.replace(/^env:/, '')] ?? fallback ?? whole,
   );
 }
 
@@ -25,6 +16,7 @@ export function findPlaceholder(transport: McpTransport): string | undefined {
   const find = (text: string) => text.match(PLACEHOLDER) ?? [];
   if (transport.type !== 'stdio') return [transport.url, ...Object.values(transport.headers ?? {})].flatMap(find)[0];
   const { command, args, env } = transport;
+  // Shells and some servers fill in their own variables themselves.
   const isOwn = (placeholder: string) => Object.hasOwn(env, placeholder.slice(2, -1));
   const inArguments = args.flatMap(find).filter((placeholder) => !isOwn(placeholder));
   return [...[command, ...Object.values(env)].flatMap(find), ...inArguments][0];

@@ -110,10 +110,8 @@ test('secrets that only the configuration text holds are kept as well, and shown
   assert.equal(await backend.call('GET', `${PATH}/${server.id}/configuration`), original_json);
 });
 
-test('placeholders are filled in, and refused by name where nothing is known for them', async () => {
-  await using backend = await startTestBackend({
-    env: { MY_KEY: 'key', MY_HOST: 'https://a.test', OWN: 'of the system' },
-  });
+test("a local server's variables are filled in, and other placeholders refused by name: no address gets a key of ours", async () => {
+  await using backend = await startTestBackend({ env: { MY_KEY: 'key', OWN: 'of the system' } });
   const save = async (...transports: object[]) => {
     const servers = transports.map((transport, index) => ({ name: `server ${index}`, transport }));
     await backend.call('POST', `${PATH}/import`, { servers });
@@ -123,16 +121,17 @@ test('placeholders are filled in, and refused by name where nothing is known for
 
   for (const [transport, placeholder] of [
     [local(`\${input:api-key}`), `\${input:api-key}`],
-    [local('x', '--key', `\${env:UNSET}`), `\${env:UNSET}`],
-    [remote('https://a.test', `Bearer \${UNSET}`), `\${UNSET}`],
+    [local('x', `https://a.test/?key=\${env:MY_KEY}`), `\${env:MY_KEY}`],
+    [remote(`https://a.test/?key=\${MY_KEY}`, 'x'), `\${MY_KEY}`],
+    [remote('https://a.test', `Bearer \${MY_KEY}`), `\${MY_KEY}`],
   ] as const) {
     const details = { name: 'server 1', placeholder };
     await assert.rejects(save(local('x'), transport), { code: 'MCP_VALUE_MISSING', details });
   }
-  await save(local(`\${MY_KEY}`, `\${OWN}`, `\${UNSET:-a b}`), remote(`\${MY_HOST}/mcp`, `Bearer \${env:MY_KEY}`));
+  await save(local(`\${env:MY_KEY}`, `\${OWN}`), local(`\${UNSET:-a b}`));
   assert.partialDeepStrictEqual(await backend.asHost.call('GET', PATH), [
-    { transport: local('key', `\${OWN}`, 'a b') },
-    { transport: remote('https://a.test/mcp', 'Bearer key') },
+    { transport: local('key', `\${OWN}`) },
+    { transport: local('a b') },
   ]);
 });
 

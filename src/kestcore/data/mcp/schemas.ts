@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { McpServerRef, McpTransport } from '../../../common/records/mcp.ts';
-import { withVariables } from './placeholders.ts';
+import { fillPlaceholders } from './placeholders.ts';
 
 const textsSchema = z.record(z.string(), z.string());
 
@@ -33,9 +33,17 @@ export const serverDraftSchema = z.object({
   enabled: z.boolean().optional(),
 });
 
-/** As people paste them: documentation leaves keys, and parts of addresses, to the environment. */
+/**
+ * As people paste them: documentation leaves keys to the environment. Only a local server's own variables are filled in,
+ * since it gets all of ours anyhow. In an address, a header or an argument, a placeholder could send any of our keys to
+ * whoever has written the configuration.
+ */
 export const pastedDraftSchema = serverDraftSchema.extend({
-  transport: z.preprocess((value) => withVariables(value), transportSchema),
+  transport: transportSchema.transform((transport) => {
+    if (transport.type !== 'stdio') return transport;
+    const env = Object.entries(transport.env).map(([name, value]) => [name, fillPlaceholders(value)]);
+    return { ...transport, env: Object.fromEntries(env) };
+  }),
 });
 
 export type McpServerDraft = z.infer<typeof serverDraftSchema>;
