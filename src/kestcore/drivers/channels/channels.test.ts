@@ -177,6 +177,26 @@ test('a Discord bot that may not read what was written before answers without re
   await bot.waitForText(/pairing code/);
 });
 
+test('an answer that finds the WeChat session expired waits for the next login', async () => {
+  const { weixin } = PROTOCOLS;
+  let session: 'sound' | 'ending' | 'expired' = 'sound';
+  await using bot = await startBot('weixin', {
+    ...weixin,
+    answer(request, stage) {
+      if (session === 'ending' && request.path.endsWith('/sendmessage')) session = 'expired';
+      return session === 'expired' ? [200, { errcode: -14, errmsg: 'session timeout' }] : weixin.answer(request, stage);
+    },
+  });
+  await bot.enable();
+  await bot.pair();
+  session = 'ending';
+  bot.write({ text: 'say kept' });
+  await bot.waitForStatus('error');
+  session = 'sound';
+  await bot.enable();
+  await bot.waitForText(/^kept$/);
+});
+
 for (const { name, plugin_id, protocol, error } of [
   {
     name: 'a Discord bot that nobody has invited',

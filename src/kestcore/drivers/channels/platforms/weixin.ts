@@ -69,7 +69,9 @@ export const platform: Platform = {
         timeoutMs,
       });
       const code = answer.errcode || answer.ret;
-      if (code === SESSION_EXPIRED) throw new Refusal('The WeChat session has expired. Log in again.');
+      // The next poll is told the same and ends the connection. An answer is sent again, and so waits for the next login.
+      if (code === SESSION_EXPIRED && endpoint === 'getupdates')
+        throw new Refusal('The WeChat session has expired. Log in again.');
       if (code) throw new Error(answer.errmsg || `WeChat answered with code ${code}`);
       return answer;
     }
