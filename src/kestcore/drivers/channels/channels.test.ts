@@ -197,6 +197,23 @@ test('an answer that finds the WeChat session expired waits for the next login',
   await bot.waitForText(/^kept$/);
 });
 
+test('a Discord bot goes on answering once a page on the way has asked it to sign in', async () => {
+  const { discord } = PROTOCOLS;
+  let pages = 0;
+  await using bot = await startBot('discord', {
+    ...discord,
+    answer: (request, stage) =>
+      request.path.endsWith('/messages') && pages-- > 0
+        ? [401, {}, { 'content-type': 'text/html' }]
+        : discord.answer(request, stage),
+  });
+  await bot.enable();
+  await bot.pair();
+  pages = 1;
+  bot.write({ text: 'say hello' });
+  await bot.waitForText(/^hello$/);
+});
+
 for (const { name, plugin_id, protocol, error } of [
   {
     name: 'a Discord bot that nobody has invited',

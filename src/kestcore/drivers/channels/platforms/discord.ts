@@ -86,8 +86,11 @@ export const platform: Platform = {
         // An agent's "@everyone" must ring nobody.
         const quiet = { allowed_mentions: { parse: [] }, flags: WITHOUT_PREVIEWS };
         const message = { content, nonce, enforce_nonce: true, ...quiet };
+        // After any answer with the status 401, also one from somebody on the way, the client forgets its token.
         const post = (message_reference?: object) =>
-          rest.post(`/channels/${channel}/messages`, { body: { ...message, message_reference }, signal: link.signal });
+          rest
+            .setToken(token)
+            .post(`/channels/${channel}/messages`, { body: { ...message, message_reference }, signal: link.signal });
         const reply = () =>
           post({ message_id: order, fail_if_not_exists: false }).catch((error: unknown) => {
             if (error instanceof DiscordAPIError && error.code === CANNOT_REPLY) return post();
