@@ -152,6 +152,16 @@ test('an answer that is cut short is not passed off as complete', async () => {
   assert.match(JSON.stringify(session.sent()), /Count.*One .*connection broke.*two .*connection broke/);
 });
 
+test('what was read of an answer stays in the history when the model cannot go on with it', async () => {
+  const session = await engine.open();
+  await session.prompt('Hi');
+  const error = { status: 500, message: 'model requires more system memory than is available' };
+  session.stub.reply({ text: 'Once upon a time', breaksOff: true }, { error }, { error }, { error });
+  await assert.rejects(session.prompt('Tell a story'));
+  await session.prompt('Go on');
+  assert.match(JSON.stringify(session.sent()), /Tell a story.*Once upon a time.*Go on/);
+});
+
 test('a server that is none of a model, or never tells that it has finished, is not asked for minutes', async () => {
   for (const { text, code } of [
     { text: 'All', code: 'KESTUI_STREAM_BROKEN' },

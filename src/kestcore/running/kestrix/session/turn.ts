@@ -69,7 +69,6 @@ export async function runTurn(prompt: readonly ContentBlock[], turn: Turn): Prom
 
   async function askModel(messages: ModelMessage[]): Promise<Answer> {
     const isSeeing = seesImages(journal.entries, model);
-    said = '';
     try {
       return await ask({
         instructions,
