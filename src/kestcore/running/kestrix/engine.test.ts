@@ -174,18 +174,25 @@ test('a server that is none of a model, or never tells that it has finished, is 
   }
 });
 
-test('an answer is not paid for again because of what a gateway adds to its end', async () => {
-  const session = await engine.open();
-  const events = [{ choices: [{ delta: { content: 'Yes' }, finish_reason: 'stop' }] }, { type: 'cost' }];
-  let count = 0;
-  using gateway = await startServer((_, response) => {
-    count += 1;
-    response.writeHead(200, { 'content-type': 'text/event-stream' });
-    response.end(events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''));
-  });
-  session.model.baseUrl = `http://127.0.0.1:${gateway.port}`;
-  await Promise.allSettled([session.prompt('Hi')]);
-  assert.deepEqual([session.said(), count], ['Yes', 1]);
+test('an answer is not paid for again because of what a gateway adds to its end, but goes on where it was cut', async () => {
+  const say = (content: string, finish_reason?: string) => ({ choices: [{ delta: { content }, finish_reason }] });
+  const cost = { type: 'cost' };
+  for (const { events, expected } of [
+    { events: [say('Yes', 'stop'), cost], expected: ['Yes', 1] },
+    { events: [say('One '), cost, say('two ')], expected: ['One two three', 2] },
+  ]) {
+    const session = await engine.open();
+    let count = 0;
+    using gateway = await startServer((_, response) => {
+      count += 1;
+      response.writeHead(200, { 'content-type': 'text/event-stream' });
+      const sent = count === 1 ? events : [say('three', 'stop')];
+      response.end(sent.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''));
+    });
+    session.model.baseUrl = `http://127.0.0.1:${gateway.port}`;
+    await Promise.allSettled([session.prompt('Hi')]);
+    assert.deepEqual([session.said(), count], expected);
+  }
 });
 
 test('a model of another maker may write long files over the protocol of Claude, as far as its provider allows', async () => {

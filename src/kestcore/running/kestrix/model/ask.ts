@@ -192,12 +192,14 @@ async function ask(
   });
 
   const calls: RequestedCall[] = [];
+  /** An unknown event after which nothing more of the answer has come. */
   let passedOver: unknown;
   for await (const part of result.stream) {
     if (part.type === 'error') {
       if (!isUnknownEvent(part.error)) throw part.error;
       passedOver = part.error;
     }
+    if (part.type.endsWith('-delta')) passedOver = undefined;
     if (part.type === 'tool-call') calls.push(part);
     if (part.type === 'text-delta' && part.text) await question.onPiece?.('text', part.text);
     if (part.type === 'reasoning-delta' && part.text) await question.onPiece?.('thought', part.text);
