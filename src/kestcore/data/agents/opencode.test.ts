@@ -7,6 +7,7 @@ test("OpenCode is made to ask unless the person's own settings hold permissions"
   for (const [settings, expected] of [
     ['{}', 'ask'],
     ['{\n  // "permission": "allow"\n}', 'ask'],
+    ['{ "agent": { "plan": { "permission": { "edit": "deny" } } } }', 'ask'],
     ['{ "permission": { "bash": "allow" }, }', undefined],
   ] as const) {
     using folder = createTemporaryFolder();

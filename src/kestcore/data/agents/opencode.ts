@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { fieldsOf } from '../../../common/values.ts';
 
 /** Nobody hears what its subagents ask, and the turn would not end. */
 const NO_SUBAGENTS = { task: 'deny' };
@@ -15,12 +16,23 @@ const RULES = {
 export async function findOpenCodeVariables(cwd: string): Promise<Record<string, string>> {
   const folder = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode');
   const files = ['config.json', 'opencode.json', 'opencode.jsonc'].map((name) => join(folder, name));
-  const settings = await Promise.all(files.map((path) => readFile(path, 'utf8').catch(() => '')));
-  const hasRules = settings.some((text) => /"permission"\s*:/.test(text.replace(/^\s*\/\/.*/gm, '')));
+  // Those of a single agent, such as "plan", say nothing of the others.
+  const hasRules = (await Promise.all(files.map(readSettings))).some(({ permission }) => permission !== undefined);
   const instructions = ['AGENTS.md', 'CLAUDE.md'].map((name) => join(cwd, name));
   return {
     // The folder's settings could allow everything, or name servers to start. Its instructions would go with them.
     OPENCODE_DISABLE_PROJECT_CONFIG: '1',
     OPENCODE_CONFIG_CONTENT: JSON.stringify({ instructions, ...(!hasRules && RULES) }),
   };
+}
+
+async function readSettings(path: string): Promise<Record<string, unknown>> {
+  const { default: JSON5 } = await import('json5');
+  const text = await readFile(path, 'utf8').catch(() => '{}');
+  try {
+    return fieldsOf(JSON5.parse(text));
+  } catch {
+    // OpenCode itself tells what is wrong with them.
+    return {};
+  }
 }
