@@ -143,9 +143,9 @@ async function spawnAgent(launch: AgentLaunch, cwd: string): Promise<ProcessGrou
   // Windows runs the launchers that npm installs only through its shell.
   const isBatchFile = process.platform === 'win32' && /\.(cmd|bat)$/i.test(launch.command);
   const line = isBatchFile && [launch.command, ...launch.args].map((word) => `"${word}"`).join(' ');
-  const env = { ...launch.traits?.variables, ...(await launch.traits?.findVariables?.(cwd)), ...launch.env };
   try {
     await awaitFolder(cwd);
+    const env = { ...launch.traits?.variables, ...(await launch.traits?.findVariables?.(cwd)), ...launch.env };
     return await startProcessGroup({ ...launch, env, cwd, ...(line && { command: line, args: [], shell: true }) });
   } catch (error) {
     throw agentFailure(findStartFault(error), `${launch.command} could not be started`, {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
 import { findOpenCodeVariables } from './opencode.ts';
@@ -16,4 +17,12 @@ test("OpenCode is made to ask unless the person's own settings hold permissions"
     const { OPENCODE_CONFIG_CONTENT = '' } = await findOpenCodeVariables('/project');
     assert.equal(JSON.parse(OPENCODE_CONFIG_CONTENT).permission?.['*'], expected, settings);
   }
+});
+
+test('OpenCode gets the instructions of the whole repository, and none twice', async () => {
+  using folder = createTemporaryFolder();
+  writeFiles(folder.path, { 'AGENTS.md': '', 'own/.git/HEAD': '', 'own/AGENTS.md': '', 'own/app/CLAUDE.md': '' });
+  const { OPENCODE_CONFIG_CONTENT = '' } = await findOpenCodeVariables(join(folder.path, 'own/app'));
+  const expected = ['own/app/AGENTS.md', 'own/AGENTS.md'].map((path) => join(folder.path, path));
+  assert.deepEqual(JSON.parse(OPENCODE_CONFIG_CONTENT).instructions, expected);
 });

@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
+import { access, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { fieldsOf } from '../../../common/values.ts';
 
 /** Nobody hears what its subagents ask, and the turn would not end. */
@@ -18,11 +18,10 @@ export async function findOpenCodeVariables(cwd: string): Promise<Record<string,
   const files = ['config.json', 'opencode.json', 'opencode.jsonc'].map((name) => join(folder, name));
   // Those of a single agent, such as "plan", say nothing of the others.
   const hasRules = (await Promise.all(files.map(readSettings))).some(({ permission }) => permission !== undefined);
-  const instructions = ['AGENTS.md', 'CLAUDE.md'].map((name) => join(cwd, name));
   return {
     // The folder's settings could allow everything, or name servers to start. Its instructions would go with them.
     OPENCODE_DISABLE_PROJECT_CONFIG: '1',
-    OPENCODE_CONFIG_CONTENT: JSON.stringify({ instructions, ...(!hasRules && RULES) }),
+    OPENCODE_CONFIG_CONTENT: JSON.stringify({ instructions: await findInstructions(cwd), ...(!hasRules && RULES) }),
   };
 }
 
@@ -36,3 +35,21 @@ async function readSettings(path: string): Promise<Record<string, unknown>> {
     return {};
   }
 }
+
+/** As OpenCode would: in each folder up to that of the repository, and those for Claude only where there are no others. */
+async function findInstructions(cwd: string): Promise<string[]> {
+  const folders = [cwd];
+  for (let folder = cwd; folder !== dirname(folder) && !(await exists(join(folder, '.git'))); folders.push(folder)) {
+    folder = dirname(folder);
+  }
+  const pathsOf = (name: string) => folders.map((folder) => join(folder, name));
+  const general = pathsOf('AGENTS.md');
+  const found = await Promise.all(general.map(exists));
+  return found.includes(true) ? general : [...general, ...pathsOf('CLAUDE.md')];
+}
+
+const exists = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
