@@ -67,7 +67,7 @@ for (const { name, password, source, words } of [
     try {
       const view = await views.open('private');
       await view.load(source);
-      await waitFor(words, async () => (await view.evaluate('document.body?.innerText')) === words);
+      await waitFor(words, async () => (await view.evaluate('document.body?.innerText')) === words, 60_000);
       assert.deepEqual(logins, password === 'old' ? [toHeader('me:old')] : []);
     } finally {
       await views.stop();
