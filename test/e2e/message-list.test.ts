@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import type { ApiConversation } from '../../src/common/records/conversation.ts';
 import type { TestApplication } from '../support/application.ts';
 import { createConversation } from '../support/conversations.ts';
 import { holdRequests } from '../support/hold-requests.ts';
@@ -193,6 +194,8 @@ test('a picture that one looks at stays while a reply pushes its message away', 
   await open(id);
   const post = (message: object) => app.backend.call('POST', `/api/conversations/${id}/messages`, message);
   await post({ content: 'say Two charts', files });
+  const read = () => app.backend.call<ApiConversation>('GET', `/api/conversations/${id}`);
+  await waitFor('the end of the turn', async () => !(await read()).runtime?.is_processing);
   await app.page.getByRole('button', { name: 'two.png' }).click();
   const shown = app.page.locator('.ant-image-preview-img');
   await shown.waitFor();

@@ -360,7 +360,8 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   await button(page, 'Up').press('Enter');
   await picker.getByRole('status').getByText(folder.path, { exact: true }).waitFor();
   await picker.locator('button:focus', { hasText: 'Up' }).waitFor();
-  await button(page, 'made-in-a-shell').tap();
+  await picker.getByRole('textbox').fill(project);
+  await button(page, 'Go').tap();
   await picker.getByText('No folders inside').waitFor();
   await button(page, 'Confirm').tap();
 
