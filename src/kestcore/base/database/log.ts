@@ -30,7 +30,8 @@ const FRAME_HEADER_BYTES = 24;
 
 /** As SQLite has it. */
 const PAGES_BEFORE_WRITING_BACK = 1_000;
-const CHECK_INTERVAL_MS = 1_000;
+/** All that has come in between is written back at once, and holds up every answer for so long. */
+const CHECK_INTERVAL_MS = 100;
 
 /** To be called before SQLite opens the database, which reads the log at once. */
 export function setForeignLogAside(path: string): void {
