@@ -32,6 +32,8 @@ const FRAME_HEADER_BYTES = 24;
 const PAGES_BEFORE_WRITING_BACK = 1_000;
 /** All that has come in between is written back at once, and holds up every answer for so long. */
 const CHECK_INTERVAL_MS = 100;
+/** A full disk, or somebody who reads the database, is not gone at once, and each try holds up everybody. */
+const REST_MS = 1_000;
 
 /** To be called before SQLite opens the database, which reads the log at once. */
 export function setForeignLogAside(path: string): void {
@@ -73,8 +75,16 @@ export function openLog(path: string, connection: DatabaseSync) {
     numberedSalts = readSalts(files.log);
   }
 
-  // A long answer is flushed only at its end.
-  const timer = setInterval(() => attempt(() => isLong(files.log) && beginAnew()), CHECK_INTERVAL_MS).unref();
+  let restsUntilMs = 0;
+
+  /** A long answer is flushed only at its end. */
+  function shorten(): void {
+    if (performance.now() < restsUntilMs || !isLong(files.log)) return;
+    beginAnew();
+    if (isLong(files.log)) restsUntilMs = performance.now() + REST_MS;
+  }
+
+  const timer = setInterval(() => attempt(shorten), CHECK_INTERVAL_MS).unref();
 
   return {
     flush(): void {

@@ -47,7 +47,8 @@ export function useWritingOn(): () => void {
       const used = document.activeElement;
       // A file beside the chat keeps the keyboard, unless the button belongs to the message.
       const isElsewhere = chat && !chat.contains(used) && (used?.closest(CHAT) || pressed.closest('.sendbox-panel'));
-      const isOpen = used?.matches(pressed.closest('fieldset') ? TEXTS : `${TEXTS}, ${REASON}`);
+      const isAnswer = used?.closest('fieldset')?.contains(pressed);
+      const isOpen = used?.matches(isAnswer ? TEXTS : `${TEXTS}, ${REASON}`);
       if (used instanceof HTMLElement && isOpen && !isElsewhere) return used;
       return findComposer(chat ?? getLastChat() ?? pressed);
     }
