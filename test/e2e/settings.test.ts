@@ -100,8 +100,10 @@ test('who tabs to a saved key types the new one in its place, not before it', as
   await dialog.getByRole('checkbox', { name: 'Full URL' }).press('Tab');
   await page.keyboard.type(STUB_KEY.slice(0, 3));
   // As when the rest is looked up in another window.
-  await key.blur();
-  await key.focus();
+  await key.evaluate((field) => {
+    field.blur();
+    field.focus();
+  });
   await page.keyboard.type(STUB_KEY.slice(3));
   assert.equal(await key.inputValue(), STUB_KEY);
   await key.press('Tab');
