@@ -9,15 +9,22 @@ export function findNextRun(schedule: CronSchedule, afterMs: number): number | u
   const { expr, tz } = schedule;
   if (expr === '') return undefined;
   try {
-    // Says less confusingly than the library that there is no such time zone.
-    new Intl.DateTimeFormat('en', { timeZone: tz || undefined }).format(afterMs);
     const cron = new Cron(expr, { timezone: tz || undefined, mode: '5-part' });
     // In the hour that comes twice when summer time ends, the library may name a time of its first passing.
     let next = cron.nextRun(new Date(afterMs));
     while (next && next.getTime() <= afterMs) next = cron.nextRun(next);
     return next?.getTime();
   } catch (cause) {
-    throw unusable(expr, errorMessage(cause), cause);
+    throw unusable(expr, errorMessage(findZoneError(tz) ?? cause), cause);
+  }
+}
+
+/** The library says confusingly that there is no such time zone. To look for it takes half as long as to plan a task. */
+function findZoneError(timeZone: string | undefined): unknown {
+  try {
+    new Intl.DateTimeFormat('en', { timeZone: timeZone || undefined });
+  } catch (error) {
+    return error;
   }
 }
 
