@@ -31,7 +31,7 @@ const FRAME_HEADER_BYTES = 24;
 /** As SQLite has it. */
 const PAGES_BEFORE_WRITING_BACK = 1_000;
 /** All that has come in between is written back at once, and holds up every answer for so long. */
-const CHECK_INTERVAL_MS = 100;
+const CHECK_AFTER_MS = 50;
 /** A full disk, or somebody who reads the database, is not gone at once, and each try holds up everybody. */
 const REST_MS = 1_000;
 
@@ -60,7 +60,7 @@ export function watchForOther(path: string): () => boolean {
  */
 export function openLog(path: string, connection: DatabaseSync) {
   // Some network drives allow no log, and there SQLite flushes each transaction by itself.
-  if (!existsSync(logOf(path))) return { flush() {}, close() {} };
+  if (!existsSync(logOf(path))) return { keepShort() {}, flush() {}, close() {} };
   // SQLite would write the log back in the middle of a long answer, and begin the next one with any page.
   connection.exec('PRAGMA wal_autocheckpoint = 0');
   attempt(() => writeFirstPage(connection));
@@ -84,9 +84,18 @@ export function openLog(path: string, connection: DatabaseSync) {
     if (isLong(files.log)) restsUntilMs = performance.now() + REST_MS;
   }
 
-  const timer = setInterval(() => attempt(shorten), CHECK_INTERVAL_MS).unref();
+  let timer: NodeJS.Timeout | undefined;
+  let isClosed = false;
 
   return {
+    /** To be called with each statement: while nobody uses the database, nothing looks at its log. */
+    keepShort(): void {
+      if (isClosed) return;
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        attempt(shorten);
+      }, CHECK_AFTER_MS).unref();
+    },
     flush(): void {
       const count = changes.get()?.count;
       if (count === flushedCount) return;
@@ -96,7 +105,8 @@ export function openLog(path: string, connection: DatabaseSync) {
     },
     /** To be called right before the database is closed. */
     close(): void {
-      clearInterval(timer);
+      isClosed = true;
+      clearTimeout(timer);
       if (belongsTogether(files)) {
         // SQLite does this too, but not when somebody has put another file in place of ours.
         writeBack(connection, 'TRUNCATE');

@@ -24,6 +24,10 @@ export function openDatabase(dataDir: string, shouldRecover: boolean, steps = SC
     const log = openLog(join(dataDir, DATABASE_FILE), connection);
     return {
       ...database,
+      sql(text) {
+        log.keepShort();
+        return database.sql(text);
+      },
       flush: log.flush,
       close() {
         log.close();
