@@ -322,11 +322,11 @@ test('what is typed right after a key of the window goes where the key leads, an
   assert.equal(await text.inputValue(), '');
   releaseSearch();
   await page.getByRole('dialog').locator('input[value="by click"]').waitFor();
+  // The button that was clicked would show its tooltip once the dialog is gone, and that takes the next Escape.
+  await page.mouse.move(0, 0);
   await page.keyboard.press('Escape');
   await composer.locator('textarea:focus').waitFor();
 
-  // The first Escape would close the tooltip of the button that was clicked.
-  await page.mouse.move(0, 0);
   await text.press('Control+Shift+F');
   await page.getByRole('dialog').locator('input:focus').waitFor();
   await page.keyboard.press('Escape');
