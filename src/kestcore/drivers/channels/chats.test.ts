@@ -129,9 +129,9 @@ for (const { plugin_id, ...written } of [
   },
   {
     plugin_id: 'discord',
-    text: '',
-    fields: { message_snapshots: [{ message: { content: 'context forwarded' } }] },
-    heard: /context forwarded/,
+    text: 'context of this',
+    fields: { message_snapshots: [{ message: { content: 'Oslo is down.' } }] },
+    heard: /context of this.*> Oslo is down\./,
   },
   {
     plugin_id: 'lark',
@@ -174,6 +174,17 @@ for (const { plugin_id, ...written } of [
     await bot.waitForText(heard);
   });
 }
+
+test('a "yes" that somebody forwards on Discord allows nothing', async () => {
+  await using bot = await startBot('discord', PROTOCOLS.discord);
+  await bot.enable();
+  await bot.pair();
+  bot.write({ text: 'write a.txt pear' });
+  await bot.readMessage(/Write a.txt/);
+  bot.write({ text: '', fields: { message_snapshots: [{ message: { content: 'yes' } }] } });
+  await bot.waitForText(/^This is no answer/);
+  assert.deepEqual(bot.findFiles('a.txt'), []);
+});
 
 test('the passage that somebody quotes from an answer on Telegram reaches the assistant', async () => {
   await using bot = await startPairedBot();

@@ -156,6 +156,7 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
   const isToBot = original?.author.id === botId;
   const isMentioned = roles.length > 0 || message.mentions.some((user) => user.id === botId);
   if (guild_id && !isMentioned && !isToBot) return undefined;
+  const quotes = [...(isToBot || !original ? [] : [original, ...listForwarded(original)]), ...listForwarded(message)];
   const names = [`<@${botId}>`, `<@!${botId}>`, ...roles.map((role) => `<@&${role}>`)];
   return {
     id,
@@ -163,21 +164,18 @@ function readMessage(raw: unknown, botId: string): IncomingMessage | undefined {
     userName: author.global_name ?? author.username,
     chatId: channel,
     isGroup: guild_id !== undefined,
-    text: names.reduce((rest, name) => rest.replaceAll(name, ''), readText(message)),
+    text: names.reduce((rest, name) => rest.replaceAll(name, ''), message.content),
     repliesTo: original?.id,
-    quoted: isToBot || !original ? undefined : readText(original),
-    hasFiles: listTexts(message).some(({ attachments }) => attachments.length > 0),
+    quoted: quotes
+      .map(({ content }) => content)
+      .join('\n')
+      .trim(),
+    hasFiles: [message, ...listForwarded(message)].some(({ attachments }) => attachments.length > 0),
     address: { channel, order: guild_id && id },
   };
 }
 
-type Said = z.infer<typeof saidSchema>;
-
-const listTexts = (said: Said) => [said, ...said.message_snapshots.map(({ message }) => message)];
-
-function readText(said: Said): string {
-  return listTexts(said)
-    .map(({ content }) => content)
-    .join('\n')
-    .trim();
+/** Somebody else's words: a "yes" among them is no answer of the person's. */
+function listForwarded({ message_snapshots }: z.infer<typeof saidSchema>) {
+  return message_snapshots.map(({ message }) => message);
 }
