@@ -47,9 +47,11 @@ export function listFolder(folder: string): Promise<string[]> {
 async function readSkill(folder: string, source: Skill['source']): Promise<Skill | undefined> {
   const location = join(folder, SKILL_FILE);
   try {
-    const content = fillSkillFolder(await readFile(location, 'utf8'), location);
+    const content = await readFile(location, 'utf8');
     const { name = basename(folder), auto_inject, ...rest } = await parseSkillFile(content);
-    return { name, ...rest, folder, location, source, is_auto_inject: source === 'builtin' && auto_inject };
+    // Only now: in the front matter, a path of Windows would be read as escapes.
+    const text = fillSkillFolder(rest.text, location);
+    return { name, ...rest, text, folder, location, source, is_auto_inject: source === 'builtin' && auto_inject };
   } catch (error) {
     // One broken skill must not take the others with it.
     const isSkill = !hasErrorCode(error, 'ENOENT', 'ENOTDIR');

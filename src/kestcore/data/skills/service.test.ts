@@ -28,6 +28,15 @@ test('a skill put into the skills folder is listed at once, and broken ones are 
   );
 });
 
+test('a skill whose front matter names its folder is listed, also where the path has backslashes', async () => {
+  await using backend = await startTestBackend();
+  writeFiles(join(backend.dataDir, 'skills'), {
+    'in\\Users/SKILL.md': `---\nname: talker\ncommand: "\${CLAUDE_SKILL_DIR}/talk.sh"\n---\n`,
+  });
+  const skills = await backend.call<SkillInfo[]>('GET', '/api/skills');
+  assert.ok(skills.some(({ name }) => name === 'talker'));
+});
+
 test('a session gets the auto-injected skills that are not switched off, and the enabled ones', async () => {
   using folder = createTemporaryFolder();
   writeFiles(folder.path, {
