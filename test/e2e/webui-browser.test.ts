@@ -413,6 +413,22 @@ test('on a phone: pick a folder of the server, upload, ask, approve, lose the so
   await page.getByTestId('guid-input').waitFor();
 });
 
+test("where a chat's folder is gone, the file dialog leads to those that are there", async () => {
+  const folder = createTemporaryFolder();
+  const { assistant } = await registerScriptedAgent(backend, [], 'Homeless');
+  const extra = { workspace: folder.path };
+  const { id } = await createConversation(backend, { name: 'Homeless', assistant: { id: assistant.id }, extra });
+  folder.remove();
+  await using page = await openSignedIn();
+  await visit(page, `/conversation/${id}`);
+  await page.locator('[data-testid$="-sendbox"] textarea').first().fill('/open');
+  await page.keyboard.press('Enter');
+  const picker = page.getByRole('dialog');
+  await picker.getByText('Cannot open this directory').waitFor();
+  await button(page, 'Up').click();
+  await picker.getByRole('status').getByText('/', { exact: true }).waitFor();
+});
+
 test('on a phone a waiting agent shows from everywhere, and a document leads to its question and comes back unsaved', async () => {
   using folder = createTemporaryFolder();
   const { assistant } = await registerScriptedAgent(backend, [], 'Asking');

@@ -61,11 +61,11 @@ export function WebFsPicker({ options, onDone }: WebFsPickerProps) {
 
 function PathBar({ picker }: { picker: Picker }) {
   const { t } = useTranslation();
-  const { folder, typedPath } = useStore(picker.store);
+  const { folder, typedPath, status } = useStore(picker.store);
   return (
     <div className={styles.pathBar}>
       {/* Not while a folder loads: a button that is disabled under the keyboard loses it. */}
-      <Button disabled={!folder || getParentFolder(folder) === folder} onClick={picker.goUp}>
+      <Button disabled={folder ? getParentFolder(folder) === folder : status === 'loading'} onClick={picker.goUp}>
         {t('fileSelection.webFsPicker.up')}
       </Button>
       <Input
