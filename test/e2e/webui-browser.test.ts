@@ -444,13 +444,13 @@ test('on a phone a waiting agent shows from everywhere, and a document leads to 
   await editor.fill('Milk and eggs');
 
   await send('write other.txt Hello');
-  await page.getByRole('status').filter({ hasText: 'Waiting for your answer' }).tap();
+  await button(page, 'Waiting for your answer').tap();
   await button(page, 'Allow once').waitFor();
   await visit(page, '/guid');
   await button(page, /^Expand More .Waiting/).waitFor();
   await visit(page, `/conversation/${id}`);
   await editor.getByText('Milk and eggs').waitFor();
-  await page.getByRole('status').filter({ hasText: 'Waiting for your answer' }).tap();
+  await button(page, 'Waiting for your answer').tap();
   await button(page, 'Allow once').tap();
   await editor.getByText('Milk and eggs').waitFor();
 });

@@ -57,7 +57,7 @@ export function PreviewSplit({ conversationId, previewHosted, children }: Previe
             {isMobile && isAwaited && (
               <button type="button" className={styles.request} onClick={closePreview}>
                 <CircleAlert size={16} aria-hidden />
-                <span role="status">{t('conversation.taskSurface.activity.waitingInput')}</span>
+                <span>{t('conversation.taskSurface.activity.waitingInput')}</span>
                 <ChevronRight size={16} className={styles.arrow} aria-hidden />
               </button>
             )}
