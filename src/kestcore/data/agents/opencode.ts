@@ -1,7 +1,8 @@
 import { access, readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { fieldsOf } from '../../../common/values.ts';
+import { climbToRepository } from '../../base/folders.ts';
 
 /** Nobody hears what its subagents ask, and the turn would not end. */
 const NO_SUBAGENTS = { task: 'deny' };
@@ -38,10 +39,7 @@ async function readSettings(path: string): Promise<Record<string, unknown>> {
 
 /** As OpenCode would: in each folder up to that of the repository, and those for Claude only where there are no others. */
 async function findInstructions(cwd: string): Promise<string[]> {
-  const folders = [cwd];
-  for (let folder = cwd; folder !== dirname(folder) && !(await exists(join(folder, '.git'))); folders.push(folder)) {
-    folder = dirname(folder);
-  }
+  const { folders } = await climbToRepository(cwd);
   const pathsOf = (name: string) => folders.map((folder) => join(folder, name));
   const general = pathsOf('AGENTS.md');
   const found = await Promise.all(general.map(exists));

@@ -1,12 +1,12 @@
-import { access, readFile, realpath, stat } from 'node:fs/promises';
+import { access, readFile, realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join, resolve, sep } from 'node:path';
+import { join, resolve, sep } from 'node:path';
 import type { Implementation } from '@agentclientprotocol/sdk/unstable';
 import { fieldsOf, parseJson } from '../../../../common/values.ts';
 import { isNewerVersion } from '../../../../common/versions.ts';
 import type { AgentTraits } from '../../../base/acp/service.ts';
 import { askDrive } from '../../../base/ask-drive.ts';
-import { isInside } from '../../../base/folders.ts';
+import { climbToRepository, isInside } from '../../../base/folders.ts';
 import type { Folder, StandIns } from './claude-stand-ins.ts';
 import { isOfRepository } from './of-repository.ts';
 
@@ -135,13 +135,10 @@ async function isTrustedByCopilot({ folders: [folder = ''] }: Places, env: NodeJ
 }
 
 async function findPlaces(workspace: string): Promise<Places> {
-  const folders: string[] = [];
-  for (let folder = await realpath(workspace); folder !== folders.at(-1); folder = dirname(folder)) {
-    folders.push(folder);
-    const git = await stat(join(folder, '.git')).catch(() => undefined);
-    if (git) return { folders, roots: [folder, ...(git.isFile() ? await findFirstTree(folder) : [])] };
-  }
-  return { folders, roots: [] };
+  const { folders, git } = await climbToRepository(await realpath(workspace));
+  const root = folders.at(-1);
+  if (!root || !git) return { folders, roots: [] };
+  return { folders, roots: [root, ...(git.isFile() ? await findFirstTree(root) : [])] };
 }
 
 /** A further working tree names its repository. Anybody could write that, so the repository has to name the tree, too. */
