@@ -50,8 +50,11 @@ async function readSkill(folder: string, source: Skill['source']): Promise<Skill
     const content = await readFile(location, 'utf8');
     const { name = basename(folder), auto_inject, ...rest } = await parseSkillFile(content);
     // Only now: in the front matter, a path of Windows would be read as escapes.
-    const text = fillSkillFolder(rest.text, location);
-    return { name, ...rest, text, folder, location, source, is_auto_inject: source === 'builtin' && auto_inject };
+    const texts = {
+      description: fillSkillFolder(rest.description, location),
+      text: fillSkillFolder(rest.text, location),
+    };
+    return { name, ...rest, ...texts, folder, location, source, is_auto_inject: source === 'builtin' && auto_inject };
   } catch (error) {
     // One broken skill must not take the others with it.
     const isSkill = !hasErrorCode(error, 'ENOENT', 'ENOTDIR');
