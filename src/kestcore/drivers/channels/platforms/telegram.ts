@@ -135,7 +135,7 @@ function readMessage(message: Message, bot: User): IncomingMessage | undefined {
   // Somebody who writes in the name of a group or channel has no identity of their own.
   if (!message.from || message.from.is_bot || message.sender_chat) return undefined;
   if (EVENTS.some((event) => event in message)) return undefined;
-  const { from, chat, text = '', caption, quote } = message;
+  const { from, chat, text = '', caption, quote, forward_origin } = message;
   const mention = new RegExp(`@${bot.username}\\b`, 'i');
   // In a topic, each message that replies to nothing "replies" to the notice of the topic's beginning.
   const original = message.reply_to_message?.forum_topic_created ? undefined : message.reply_to_message;
@@ -150,9 +150,10 @@ function readMessage(message: Message, bot: User): IncomingMessage | undefined {
     chatId: String(chat.id),
     isGroup,
     thread: topic,
-    text: text.replace(mention, ''),
+    // Somebody else's words: a "yes" among them is no answer of the person's.
+    text: forward_origin ? '' : text.replace(mention, ''),
     repliesTo: original && toId(chat.id, original.message_id),
-    quoted: quote?.text ?? (isToBot || !original ? undefined : readText(original)),
+    quoted: forward_origin ? text : (quote?.text ?? (isToBot || !original ? undefined : readText(original))),
     hasFiles: caption !== undefined,
     address: { chat: String(chat.id), topic, order: isGroup ? String(message.message_id) : undefined },
   };
