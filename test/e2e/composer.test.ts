@@ -753,7 +753,7 @@ test('dropped and pasted files reach the agent, and the message shows them as ch
 
 test('a keyboard reaches the text also in a window as narrow as a phone', async () => {
   await page.setViewportSize({ width: 700, height: 800 });
-  await openNewChat();
+  const chat = await openNewChat();
   await page.keyboard.type('beside another window', { delay: 20 });
   await waitForText('beside another window');
   for (const width of [1200, 700]) {
@@ -761,4 +761,13 @@ test('a keyboard reaches the text also in a window as narrow as a phone', async 
     await page.keyboard.type(` at ${width}`, { delay: 20 });
   }
   await waitForText('beside another window at 1200 at 700');
+
+  await text.fill('');
+  writeFileSync(join(chat.workspace, 'plan.md'), '# The plan');
+  await chat.talk(`say [plan](${join(chat.workspace, 'plan.md')})`);
+  await page.getByRole('button', { name: 'plan', exact: true }).click();
+  const panel = page.getByTestId('preview-panel');
+  await panel.getByRole('heading', { name: 'The plan' }).click();
+  await page.keyboard.type('behind a document', { delay: 40 });
+  await waitForText('behind a document');
 });

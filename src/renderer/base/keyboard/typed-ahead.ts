@@ -3,11 +3,14 @@ import { isDialogOpen } from './dialogs.ts';
 import { useKeyDown } from './use-key-down.ts';
 
 const FRESH_MS = 10_000;
+/** So long after a letter, a blank parts two words. */
+const WORD_MS = 1_000;
 /** These have a use for keys of their own. A title that is being stored has none, nor has a file that is only shown. */
 const TAKES_KEYS =
   'a, button, summary, input:not([readonly]), textarea, select, canvas, iframe, [role]:not([aria-readonly="true"])';
 
 let typed = '';
+/** When the last letter came. Blanks don't count: one after the other, they scroll. */
 let typedAt = 0;
 let fieldAwaitedAt = 0;
 
@@ -72,11 +75,12 @@ function gather(event: KeyboardEvent): boolean {
   if (isCommand || defaultPrevented || !(target instanceof Element) || target.matches(TAKES_KEYS)) return false;
   const letter = key === 'Enter' ? '\n' : key;
   const isLetter = [...letter].length === 1;
+  const isInText = letter === ' ' && Date.now() - typedAt < WORD_MS;
   // Alone, a blank scrolls.
-  if (!isTypedAhead() && !(isLetter && letter.trim())) return false;
+  if (!isTypedAhead() && !isInText && !(isLetter && letter.trim())) return false;
   if (!isLetter && key !== 'Backspace') return false;
   const before = takeTypedAhead();
   typed = isLetter ? before + letter : before.slice(0, -1);
-  typedAt = Date.now();
+  if (letter.trim()) typedAt = Date.now();
   return true;
 }
