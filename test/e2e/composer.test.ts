@@ -417,23 +417,32 @@ test('a click on a disabled button or beside the text leaves the keys in the com
   await text.fill('');
 });
 
-test('the text stays until the backend has it, and what is typed meanwhile stays after that', async () => {
+test('a message leaves the text with Enter, and only one that fails comes back, ahead of what was typed since', async () => {
   const chat = await openNewChat();
-  (await interceptSend('refused')).release('fail');
-  await text.fill('say refused');
-  await Promise.all([page.waitForEvent('requestfailed'), text.press('Enter')]);
-  await composer.locator('[aria-busy][aria-label^=Send]').waitFor({ state: 'detached' });
-  assert.equal(await text.inputValue(), 'say refused');
-
-  const held = await interceptSend('slowly');
-  await text.fill('say slowly');
-  await text.press('Enter');
-  await held.waitForArrival();
-  await text.press('Enter');
-  await text.pressSequentially(' next');
-  held.release('deliver');
-  await waitForText('next');
+  for (const [word, end, left] of [
+    ['refused', 'fail', 'say refused\n\nnext'],
+    ['slowly', 'deliver', 'next'],
+  ] as const) {
+    const held = await interceptSend(word);
+    await text.fill(`say ${word}`);
+    await text.press('Enter');
+    await text.press('Enter');
+    await text.press('Home');
+    await text.pressSequentially('next');
+    await held.waitForArrival();
+    held.release(end);
+    await composer.locator('[aria-busy][aria-label^=Send]').waitFor({ state: 'detached' });
+    assert.equal(await text.inputValue(), left);
+  }
   await waitForTranscript(chat, 'say slowly', 'slowly');
+
+  // Whoever quits at once leaves no time to save it later.
+  await text.fill('say at once');
+  const saved = await text.evaluate((area) => {
+    area.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+    return localStorage.getItem('orvel.drafts');
+  });
+  assert.match(saved ?? '', /"leaving":\[{"content":"say at once"/);
 });
 
 test('a message whose answer is lost runs once, also when it is sent again after an outage or a reload', async () => {
@@ -491,7 +500,7 @@ test('what follows by Enter while a message is on its way leaves after it, into 
     await text.fill(first);
     await text.press('Enter');
     await held.waitForArrival();
-    await text.pressSequentially(' second');
+    await text.pressSequentially('second');
     await text.press(key);
     await text.pressSequentially(' third');
     held.release('deliver');

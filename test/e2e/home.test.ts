@@ -589,6 +589,23 @@ test('what is added while the conversation is made begins its next message, and 
   await page.unroute('**/api/conversations');
 });
 
+test('who changes the first message while its chat is made gets all of it back there, and none of it is sent', async () => {
+  await openWithScriptedAgent('Listener');
+  const release = await holdRequests(page, '**/api/conversations');
+  await input.fill('say Hello');
+  await Promise.all([page.waitForRequest('**/api/conversations'), input.press('Enter')]);
+  await input.press('Home');
+  await page.keyboard.type('wait, ', { delay: 40 });
+  release();
+  const chat = driveChatPage(app);
+  await chat.input.waitFor();
+  assert.equal(await chat.input.inputValue(), 'wait, say Hello');
+  assert.equal(await chat.messages.getByText('say Hello', { exact: true }).count(), 0);
+  await chat.input.press('Enter');
+  await chat.messages.getByText('wait, say Hello', { exact: true }).waitFor();
+  await page.unroute('**/api/conversations');
+});
+
 test('files without a word wait in the new chat for one', async () => {
   await openWithScriptedAgent('Patient');
   await pasteFile('alone.txt');

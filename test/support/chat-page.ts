@@ -25,10 +25,11 @@ export function driveChatPage(app: TestApplication) {
     return conversation;
   }
 
-  /** Resolves when the composer has let go of the text. */
+  /** Resolves when the backend has the text. */
   async function send(text: string): Promise<void> {
     await input.fill(text);
     await input.press('Enter');
+    await composer.locator('[aria-busy][aria-label^=Send]').waitFor({ state: 'detached' });
     await waitFor('the composer to empty', async () => (await input.inputValue()) === '');
   }
 

@@ -10,7 +10,10 @@ const SAVE_DELAY_MS = 100;
  * Holds what is being written, and hands it to the next page, which may be of another release. That page comes after a
  * reload, a crash or a restart. In a browser, each tab has its own.
  */
-export function createWrittenStore<State>(key: WrittenKey, read: (left: unknown) => State): Store<State> {
+export function createWrittenStore<State>(
+  key: WrittenKey,
+  read: (left: unknown) => State,
+): Store<State> & { save(): void } {
   const store = createStore(read(readLeft(key)));
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -29,7 +32,7 @@ export function createWrittenStore<State>(key: WrittenKey, read: (left: unknown)
   });
   // Before the words of a closing tab are gathered.
   globalThis.addEventListener?.('pagehide', save, { capture: true });
-  return store;
+  return { ...store, save };
 }
 
 /** The storage of this window alone. The desktop has only one. Throws where storage is refused. */

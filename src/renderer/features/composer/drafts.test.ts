@@ -5,13 +5,16 @@ import { makeLocalFileRef, makeProjectFileRef, makeUploadFileRef } from '../../s
 import { mergeSelectedFiles, toSelectedFileItems } from '../../state/files/selected-file.ts';
 import {
   bringBackShelved,
+  getDraftMessage,
   getSendBoxDraft,
   removeDraftAttachments,
   restoreToDraft,
   showFormerPrompt,
   suggestDraftText,
+  takeDraftText,
   updateSendBoxDraft,
 } from './drafts.ts';
+import { sendNamed } from './outgoing.ts';
 import { receiveSendBoxPrefills, requestSendBoxPrefill } from './prefill.ts';
 import { mergeSendFileRefs } from './send-files.ts';
 
@@ -56,6 +59,17 @@ test('a draft outlives a lapsed session, but never reaches the next user', () =>
 
   updateAuth({ user: { id: 'bob' } });
   assert.equal(getSendBoxDraft('private').content, '');
+});
+
+test('a message on its way is taken along from a chat that is gone, and does not come back there', async () => {
+  updateSendBoxDraft('gone', () => ({ content: 'on its way' }));
+  const isSent = Promise.withResolvers<boolean>();
+  const sending = sendNamed('gone', getDraftMessage('gone'), () => isSent.promise);
+  updateSendBoxDraft('gone', () => ({ content: 'next' }));
+  assert.equal(takeDraftText('gone'), 'on its way\n\nnext');
+  isSent.resolve(false);
+  await sending;
+  assert.equal(getSendBoxDraft('gone').content, '');
 });
 
 test("a suggested text takes the place of another one, and never of the person's own words", () => {

@@ -27,10 +27,14 @@ export interface DraftMessage {
   quote?: string;
 }
 
+export type NamedMessage = DraftMessage & { id: string };
+
 /** What the person has prepared for one conversation and not sent yet. It lives until they sign out. */
 export interface SendBoxDraft extends DraftMessage {
-  /** The message that was sent last, until its answer comes. See `sendNamed`. */
-  outgoing?: DraftMessage & { id: string };
+  /** On their way. They left the text with Enter, and come back to it when nobody takes them. See `sendNamed`. */
+  leaving?: NamedMessage[];
+  /** The last one that came back. It may have arrived all the same. */
+  outgoing?: NamedMessage;
   /** What was being written when this earlier prompt took its place with its files. It can be had nowhere else. */
   shelved?: DraftMessage & { prompt: string; files: SelectedFileItem[] };
 }
@@ -63,6 +67,9 @@ onSignOut(
     Object.values(drafts.get()).some((draft) => draft.content.trim() || draft.atPath.length + draft.uploadFile.length),
 );
 
+/** For when the next moment may be the window's last. */
+export const saveDrafts = drafts.save;
+
 export function dropDraft(conversationId: string): void {
   drafts.update(({ [conversationId]: _dropped, ...others }) => others);
 }
@@ -70,13 +77,19 @@ export function dropDraft(conversationId: string): void {
 /** For whoever leaves a conversation that is gone. */
 export function takeDraftText(conversationId: string): string {
   bringBackShelved(conversationId);
-  const { content } = getSendBoxDraft(conversationId);
+  const { content } = bringBackLeaving(getSendBoxDraft(conversationId));
   dropDraft(conversationId);
   return content;
 }
 
 export function getSendBoxDraft(conversationId: string): SendBoxDraft {
   return drafts.get()[conversationId] ?? EMPTY_DRAFT;
+}
+
+/** What would be sent now. */
+export function getDraftMessage(conversationId: string): DraftMessage {
+  const { content, atPath, uploadFile, sessions, quote } = getSendBoxDraft(conversationId);
+  return { content, atPath, uploadFile, sessions, quote };
 }
 
 export function updateSendBoxDraft(
@@ -126,12 +139,21 @@ export function restoreToDraft(
 ): void {
   const { id, input: content, sessions = [] } = message;
   const { uploadFiles, atPath } = splitChatFileRefs(message.files);
-  const outgoing = id ? { id, content, atPath, uploadFile: uploadFiles, sessions } : undefined;
+  const unsent = { content, atPath, uploadFile: uploadFiles, sessions };
   updateSendBoxDraft(conversationId, (draft) => ({
-    content: [...new Set([message.input, draft.content])].filter(Boolean).join('\n\n'),
-    ...joinAttachments({ atPath, uploadFile: uploadFiles, sessions }, draft),
-    ...(outgoing && { outgoing }),
+    ...joinMessages(unsent, draft),
+    ...(id && { outgoing: { ...unsent, id } }),
   }));
+}
+
+/** Puts messages that were on their way ahead of what has been written since. */
+export function bringBackLeaving(draft: SendBoxDraft, messages = draft.leaving ?? []): SendBoxDraft {
+  return {
+    ...draft,
+    ...messages.reduceRight<DraftMessage>((later, message) => joinMessages(message, later), draft),
+    leaving: draft.leaving?.filter((message) => !messages.includes(message)),
+    outgoing: messages.at(-1) ?? draft.outgoing,
+  };
 }
 
 /** Takes the place of what was being written, which waits for `bringBackShelved`. */
@@ -166,6 +188,14 @@ export function bringBackShelved(
   return true;
 }
 
+function joinMessages(first: DraftMessage, second: DraftMessage): DraftMessage {
+  return {
+    ...joinAttachments(first, second),
+    content: [...new Set([first.content, second.content])].filter(Boolean).join('\n\n'),
+    quote: first.quote ?? second.quote,
+  };
+}
+
 function joinAttachments(first: Required<Attachments>, second: Required<Attachments>): Required<Attachments> {
   return {
     atPath: mergeSelectedFiles(first.atPath, second.atPath),
@@ -174,13 +204,25 @@ function joinAttachments(first: Required<Attachments>, second: Required<Attachme
   };
 }
 
-/** After a send or an add to the queue. What was attached meanwhile stays. */
-export function removeDraftAttachments(conversationId: string, sent: Attachments): void {
-  updateSendBoxDraft(conversationId, ({ atPath, uploadFile, sessions }) => ({
-    sessions: withoutSessions(sessions, sent.sessions),
-    atPath: withoutFiles(atPath, sent.atPath),
-    uploadFile: uploadFile.filter((path) => !sent.uploadFile.includes(path)),
-  }));
+export function removeDraftAttachments(conversationId: string, removed: Attachments): void {
+  updateSendBoxDraft(conversationId, (draft) => withoutAttachments(draft, removed));
+}
+
+/** What stays in the draft once `sent` has left it: whatever was written and attached since. */
+export function withoutMessage(draft: SendBoxDraft, sent: DraftMessage): DraftMessage {
+  return {
+    ...withoutAttachments(draft, sent),
+    content: removeSentText(draft.content, sent.content),
+    quote: draft.quote === sent.quote ? undefined : draft.quote,
+  };
+}
+
+function withoutAttachments({ atPath, uploadFile, sessions }: DraftMessage, removed: Attachments) {
+  return {
+    sessions: withoutSessions(sessions, removed.sessions),
+    atPath: withoutFiles(atPath, removed.atPath),
+    uploadFile: uploadFile.filter((path) => !removed.uploadFile.includes(path)),
+  };
 }
 
 export function appendDraftText(draft: string, text: string): string {
@@ -188,20 +230,25 @@ export function appendDraftText(draft: string, text: string): string {
 }
 
 function readDraft(value: unknown): SendBoxDraft {
-  const { content, atPath, uploadFile, sessions, quote, outgoing, shelved } = fieldsOf(value);
-  const outgoingId = textOf(fieldsOf(outgoing).id);
+  const { content, atPath, uploadFile, sessions, quote, leaving, outgoing, shelved } = fieldsOf(value);
   const prompt = textOf(fieldsOf(shelved).prompt);
-  return {
+  return bringBackLeaving({
     content: textOf(content) ?? '',
     atPath: itemsOf(atPath).filter(isSelectedFileItem),
     uploadFile: textsOf(uploadFile),
     sessions: itemsOf(sessions).filter(isSelectedSession),
     quote: textOf(quote),
-    outgoing: outgoingId ? { ...readDraft(outgoing), id: outgoingId } : undefined,
+    leaving: itemsOf(leaving).flatMap(readNamed),
+    outgoing: readNamed(outgoing)[0],
     shelved: prompt
       ? { ...readDraft(shelved), prompt, files: itemsOf(fieldsOf(shelved).files).filter(isSelectedFileItem) }
       : undefined,
-  };
+  });
+}
+
+function readNamed(message: unknown): NamedMessage[] {
+  const id = textOf(fieldsOf(message).id);
+  return id ? [{ ...readDraft(message), id }] : [];
 }
 
 function withoutFiles(files: SelectedFileItem[], others: SelectedFileItem[]): SelectedFileItem[] {

@@ -3,19 +3,17 @@ import { whenComposed } from '../../base/keyboard/composition.ts';
 import { nameOrder } from '../../base/transport/name-order.ts';
 import { hasArrived } from '../../state/conversations/turn-requests.ts';
 import {
+  bringBackLeaving,
   type DraftMessage,
   getSendBoxDraft,
-  removeDraftAttachments,
-  removeSentText,
+  saveDrafts,
   updateSendBoxDraft,
+  withoutMessage,
 } from './drafts.ts';
 
-/** The names of the messages that this page has sent and waits for. */
-const awaited = new Set<string>();
-
 /**
- * Sends what a composer holds, or held, under a name that stays with the draft until somebody has the message. Only then
- * does it leave the draft.
+ * Sends what a composer holds, or held. The composer is at once free for what comes next: in a text that stood there until
+ * the answer, nobody could tell later which words had been sent. The draft keeps the message, with its name, until then.
  */
 export async function sendNamed(
   conversationId: string,
@@ -25,26 +23,27 @@ export async function sendNamed(
   const { outgoing } = getSendBoxDraft(conversationId);
   const last = outgoing && { id: outgoing.id, request: JSON.stringify(describe(outgoing)) };
   const { id } = nameOrder(describe(sent), last);
-  updateSendBoxDraft(conversationId, () => ({ outgoing: { ...sent, id } }));
-  awaited.add(id);
+  const message = { ...sent, id };
+  updateSendBoxDraft(conversationId, (draft) => ({
+    ...withoutMessage(draft, sent),
+    leaving: [...(draft.leaving ?? []), message],
+    outgoing: undefined,
+  }));
+  saveDrafts();
+  let isSent = false;
   try {
-    const isSent = await send(id);
-    if (isSent) await takeSent(conversationId, sent);
+    isSent = await send(id);
     return isSent;
   } finally {
-    awaited.delete(id);
+    if (!isSent) await whenComposed();
+    const { leaving = [] } = getSendBoxDraft(conversationId);
+    // Where it is missing, its writer has signed out, or has taken the text along from a chat that is gone.
+    if (leaving.includes(message)) {
+      updateSendBoxDraft(conversationId, (draft) =>
+        isSent ? { leaving: leaving.filter((one) => one !== message) } : bringBackLeaving(draft, [message]),
+      );
+    }
   }
-}
-
-/** For when somebody has it. What was written and attached since stays. */
-async function takeSent(conversationId: string, sent: DraftMessage): Promise<void> {
-  updateSendBoxDraft(conversationId, () => ({ outgoing: undefined }));
-  await whenComposed();
-  removeDraftAttachments(conversationId, sent);
-  updateSendBoxDraft(conversationId, ({ content, quote }) => ({
-    content: removeSentText(content, sent.content),
-    quote: quote === sent.quote ? undefined : quote,
-  }));
 }
 
 /** Takes out of the composer what has arrived without an answer, until the returned function is called. */
@@ -62,8 +61,10 @@ export function followOutgoing(conversationId: string): () => void {
 
 async function settleOutgoing(conversationId: string): Promise<void> {
   const { outgoing } = getSendBoxDraft(conversationId);
-  if (!outgoing || awaited.has(outgoing.id) || !(await hasArrived(conversationId, outgoing.id))) return;
-  if (getSendBoxDraft(conversationId).outgoing === outgoing) await takeSent(conversationId, outgoing);
+  if (!outgoing || !(await hasArrived(conversationId, outgoing.id))) return;
+  await whenComposed();
+  if (getSendBoxDraft(conversationId).outgoing !== outgoing) return;
+  updateSendBoxDraft(conversationId, (draft) => ({ ...withoutMessage(draft, outgoing), outgoing: undefined }));
 }
 
 function describe({ content, atPath, uploadFile, sessions, quote }: DraftMessage): unknown[] {

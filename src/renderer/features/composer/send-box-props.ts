@@ -13,15 +13,15 @@ export interface SendBoxProps {
   /** Must also work after the composer is gone, as `setContent` of `useSendBoxDraft` does: a send may outlast it. */
   onChange(next: SetStateAction<string>): void;
   /**
-   * Gets the text with its quote and selected skills folded in. Whoever takes it takes it out of the draft; it stays
-   * when this answers false or fails. The composer shows the failure. `typed` is the text alone.
+   * Takes the text out of the draft, and puts it back when it answers false or fails. The composer shows the failure.
+   * `compose` folds the quote and the selected skills in, which may have to be read first.
    */
-  onSend(message: string, typed: string): Promise<boolean>;
+  onSend(typed: string, compose: () => Promise<string>): Promise<boolean>;
   /** False when the queue refused it. */
   onAddToDraft?(draft: { input: string; skillNames: string[] }): Promise<boolean>;
   onStop(): Promise<void>;
   /** As `onSend`, but the message ends the running turn. */
-  onInterruptSend?(message: string, typed: string): Promise<boolean>;
+  onInterruptSend?(typed: string, compose: () => Promise<string>): Promise<boolean>;
 
   /** Of several composers on a page, only the active one takes the focus. */
   active?: boolean;

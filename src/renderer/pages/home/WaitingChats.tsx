@@ -2,11 +2,10 @@ import { useEffect, useEffectEvent } from 'react';
 import { toast } from '../../base/kit/feedback.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { useStore } from '../../base/react/store.ts';
-import { getSendBoxDraft } from '../../features/composer/drafts.ts';
 import { formatConversationCreateError } from '../../state/failures/word.ts';
 import { useNewChat } from './choices/use-new-chat.ts';
 import { changeChat, type NewChat, newChats, refuseChat, type SentMessage } from './new-chats.ts';
-import { sendChat } from './send/send-chat.ts';
+import { isTakenBack, sendChat } from './send/send-chat.ts';
 
 /**
  * Enter may come before it is known with which model and permissions the assistant starts. The message leaves as soon as
@@ -23,9 +22,7 @@ function WaitingChat({ chat, message }: { chat: NewChat; message: SentMessage })
   const { recipient, load, assistant, locale, choices } = useNewChat(chat);
 
   const settle = useEffectEvent(() => {
-    // Who changes the sent words takes them back, and presses Enter again.
-    const isTakenBack = !getSendBoxDraft(chat.id).content.startsWith(message.draft.content);
-    if (recipient === 'refused' || isTakenBack || !assistant) return refuseChat(chat.id);
+    if (recipient === 'refused' || isTakenBack(chat.id, message) || !assistant) return refuseChat(chat.id);
     changeChat(chat.id, () => ({ sent: { ...message, isWaiting: false } }));
     void sendChat(chat, message, { ...choices, assistantId: assistant.id, locale });
   });

@@ -8,7 +8,7 @@ import { getAgentErrorMessage } from '../../../state/failures/word.ts';
 import { wrapPromptWithSelectedSkills } from '../../../state/skills/selected-skills-prompt.ts';
 import type { QueuedCommand } from '../../command-queue/queue-state.ts';
 import { useConversationCommandQueue } from '../../command-queue/use-command-queue.ts';
-import { getSendBoxDraft, restoreToDraft } from '../../composer/drafts.ts';
+import { getDraftMessage, restoreToDraft } from '../../composer/drafts.ts';
 import { sendNamed } from '../../composer/outgoing.ts';
 import { setSelectedSkills } from '../../composer/selected-skills.ts';
 import { mergeSendFileRefs } from '../../composer/send-files.ts';
@@ -31,34 +31,33 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   // What was known of a chat when it was left may be over. Until that is read, the backend decides.
   const isBlocked = isWorking && runtime.hydrated && !takesMidturn;
 
-  /** What is sent leaves the draft only when `deliver` has found it a taker. */
+  /** What is sent comes back to the draft unless `deliver` finds it a taker. */
   async function handOver(
     content: string,
     deliver: (message: Pick<QueuedCommand, 'id' | 'files' | 'sessions'>) => Promise<boolean>,
     isForLater = false,
   ): Promise<boolean> {
-    const { outgoing: _former, shelved: _own, quote, ...draft } = getSendBoxDraft(id);
+    const draft = getDraftMessage(id);
     const files = mergeSendFileRefs(draft.uploadFile, draft.atPath);
     const sessions = draft.sessions.length > 0 ? draft.sessions : undefined;
-    const sent = { ...draft, content, quote: isForLater ? undefined : quote };
+    const sent = { ...draft, content, quote: isForLater ? undefined : draft.quote };
     const isSent = await sendNamed(id, sent, (msgId) => deliver({ id: msgId, files, sessions }));
     if (isSent) eventBus.emit(`${type}.selected.file.clear`);
     return isSent;
   }
 
-  async function onSend(input: string, typed: string): Promise<boolean> {
-    if (!isBlocked) return handOver(typed, (message) => send({ input, ...message }));
+  async function onSend(typed: string, compose: () => Promise<string>): Promise<boolean> {
+    if (!isBlocked) return handOver(typed, async (message) => send({ input: await compose(), ...message }));
     toast.warning(t('conversation.commandQueue.midturnBlocked'));
     return false;
   }
 
   async function onAddToDraft({ input, skillNames }: { input: string; skillNames: string[] }): Promise<boolean> {
-    const skillRules = await wrapPromptWithSelectedSkills('', skillNames, id);
-    return handOver(
-      input,
-      async ({ files, sessions }) => queue.enqueue({ input, files, sessions, skillNames, skillRules }) !== undefined,
-      true,
-    );
+    async function enqueue({ files, sessions }: Pick<QueuedCommand, 'files' | 'sessions'>): Promise<boolean> {
+      const skillRules = await wrapPromptWithSelectedSkills('', skillNames, id);
+      return queue.enqueue({ input, files, sessions, skillNames, skillRules }) !== undefined;
+    }
+    return handOver(input, enqueue, true);
   }
 
   async function onStop(): Promise<void> {
@@ -78,16 +77,17 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
   const interrupt = team?.onInterruptSend;
   const onInterruptSend =
     interrupt &&
-    // The team has told the person of a failure; the text stays in the composer.
-    ((input: string, typed: string) =>
-      handOver(typed, ({ id: msg_id, files }) =>
-        settle()
+    // The team has told the person of a failure; the text comes back to the composer.
+    ((typed: string, compose: () => Promise<string>) =>
+      handOver(typed, async ({ id: msg_id, files }) => {
+        const input = await compose();
+        return settle()
           .then(() => interrupt({ input, files, msg_id }))
           .then(
             () => true,
             () => false,
-          ),
-      ));
+          );
+      }));
 
   function onEdit(item: QueuedCommand): void {
     queue.remove(item.id);

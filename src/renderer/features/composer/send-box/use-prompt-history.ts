@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useMessageSnapshotGetter } from '../../../state/messages/use-messages.ts';
-import { bringBackShelved, type DraftMessage, getSendBoxDraft, showFormerPrompt } from '../drafts.ts';
+import { bringBackShelved, type DraftMessage, getDraftMessage, getSendBoxDraft, showFormerPrompt } from '../drafts.ts';
 import { editText } from '../edit-text.ts';
 import { listUserPrompts, type Prompt } from '../message-texts.ts';
 import type { SendBoxProps } from '../send-box-props.ts';
@@ -57,8 +57,7 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
     const prompts = listUserPrompts(getMessages()).map(toMessage);
     if (prompts.length === 0) return false;
     bringBackShelved(conversationId);
-    const { outgoing: _sent, shelved: _none, ...saved } = getSendBoxDraft(conversationId);
-    return step('ArrowUp', { prompts, index: -1, saved }, area);
+    return step('ArrowUp', { prompts, index: -1, saved: getDraftMessage(conversationId) }, area);
   }
 
   /** True when the history took the key. */

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { whenComposed } from '../../../base/keyboard/composition.ts';
 import { toast } from '../../../base/kit/index.ts';
 import { useStore } from '../../../base/react/store.ts';
 import { getErrorMessage } from '../../../base/values/error-message.ts';
@@ -19,7 +20,7 @@ const NO_SNIPPETS: never[] = [];
 
 export type Submission = ReturnType<typeof useSubmit>;
 
-/** The ways in which the text leaves the composer. It goes only once somebody else has it. */
+/** The ways in which the text leaves the composer. */
 export function useSubmit(props: SendBoxProps) {
   const { conversationId, value, onChange, onSend, onAddToDraft } = props;
   const { t } = useTranslation();
@@ -41,7 +42,7 @@ export function useSubmit(props: SendBoxProps) {
   );
   useEventBusListener('sendbox.reply.clear', () => setQuote(undefined));
 
-  async function handOver(text: string, deliver: () => Promise<boolean>): Promise<void> {
+  async function handOver(deliver: () => Promise<boolean>): Promise<void> {
     setSubmitting(true);
     let isTaken = false;
     try {
@@ -49,20 +50,16 @@ export function useSubmit(props: SendBoxProps) {
     } catch (error) {
       toast.error(getErrorMessage(error));
     } finally {
-      setNext((following) =>
-        isTaken && following ? { ...following, text: removeSentText(following.text, text) } : undefined,
-      );
+      // What came back stands before it.
+      if (!isTaken) setNext(undefined);
       setSubmitting(false);
     }
   }
 
   async function send(text: string, deliver = onSend): Promise<boolean> {
-    const message = await wrapPromptWithSelectedSkills(
-      buildMessage(text, quote, snippets),
-      getSelectedSkills(conversationId),
-      conversationId,
-    );
-    const isSent = await deliver(message, text);
+    const message = buildMessage(text, quote, snippets);
+    const skillNames = getSelectedSkills(conversationId);
+    const isSent = await deliver(text, () => wrapPromptWithSelectedSkills(message, skillNames, conversationId));
     if (isSent) for (const { id } of snippets) removeDomSnippet(id);
     return isSent;
   }
@@ -90,7 +87,7 @@ export function useSubmit(props: SendBoxProps) {
     const question = findQuestion(text);
     if (question !== undefined) askOnTheSide(text, question);
     else if (props.loading && !props.allowSendWhileLoading) toast.warning(t('messages.conversationInProgress'));
-    else void handOver(text, () => send(text));
+    else void handOver(() => send(text));
   }
 
   function addToDraft(): void {
@@ -100,7 +97,7 @@ export function useSubmit(props: SendBoxProps) {
 
   function saveAsDraft(text: string): void {
     if (!onAddToDraft) return;
-    void handOver(text, () => onAddToDraft({ input: text, skillNames: getSelectedSkills(conversationId) }));
+    void handOver(() => onAddToDraft({ input: text, skillNames: getSelectedSkills(conversationId) }));
   }
 
   const handOverNext = useEffectEvent(({ text, isDraft }: NonNullable<typeof next>) => {
@@ -111,7 +108,7 @@ export function useSubmit(props: SendBoxProps) {
     else submitText(text);
   });
   useEffect(() => {
-    if (!isSubmitting && next) handOverNext(next);
+    if (!isSubmitting && next) void whenComposed().then(() => handOverNext(next));
   }, [isSubmitting, next]);
 
   return {
@@ -119,7 +116,7 @@ export function useSubmit(props: SendBoxProps) {
     isSubmitting,
     isSideQuestion: findQuestion(value) !== undefined,
     submit,
-    interrupt: () => void handOver(value, () => send(value, props.onInterruptSend)),
+    interrupt: () => void handOver(() => send(value, props.onInterruptSend)),
     addToDraft,
     sideQuestion,
     quote,

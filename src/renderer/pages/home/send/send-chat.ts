@@ -52,6 +52,10 @@ export function takeMessage(assistantId: string | undefined, isWaiting: boolean)
   return message;
 }
 
+/** Who changes the sent words takes them back, and presses Enter again. */
+export const isTakenBack = (id: string, { draft }: SentMessage) =>
+  !getSendBoxDraft(id).content.startsWith(draft.content);
+
 /**
  * The one way of every first message, whatever page is shown by now: makes the chat's conversation, sends, and opens it
  * for who still waits there. Until the conversation exists, the chat is as before Enter.
@@ -70,7 +74,7 @@ export async function sendChat(chat: NewChat, message: SentMessage, choices: New
   // Files alone are no message, and an assistant may have been given an agent that needs a model meanwhile. All waits in
   // the conversation's composer, where it is already.
   const isMessage = draft.content.trim() !== '' && (conversation.type !== 'kestrix' || conversation.model);
-  if (isMessage) await sendFirstMessage(chat, draft, choices);
+  if (isMessage && !isTakenBack(id, message)) await sendFirstMessage(chat, draft, choices);
   changeChat(id, () => ({ sent: undefined }));
   if (isAwaited(chat)) globalNavigate(conversationPath(id));
 }
@@ -111,7 +115,7 @@ export async function createUnder(id: string, request: CreateConversationRequest
   }
 }
 
-/** As with each message of the chat's composer, its words stay there until the backend has them. */
+/** As with each message of the chat's composer, its words come back there when the backend does not take them. */
 async function sendFirstMessage(chat: NewChat, draft: SendBoxDraft, choices: NewConversation): Promise<void> {
   const { id } = chat;
   const { models, backend, locale } = choices;
