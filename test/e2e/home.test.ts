@@ -606,6 +606,34 @@ test('who changes the first message while its chat is made gets all of it back t
   await page.unroute('**/api/conversations');
 });
 
+test('the words in a chat outlive new ones, though the page was reloaded before it knew of that chat', async () => {
+  await openWithScriptedAgent('Hoarder');
+  const isMade = Promise.withResolvers<void>();
+  await page.route('**/api/conversations', async (route) => {
+    if (route.request().method() !== 'POST') return route.continue();
+    await app.backend.call('POST', '/api/conversations', route.request().postDataJSON());
+    isMade.resolve();
+  });
+  await input.fill('say Kept');
+  await input.press('Enter');
+  await isMade.promise;
+  await page.reload();
+  await page.unroute('**/api/conversations');
+  const chat = driveChatPage(app);
+  const row = page.locator('.orvel-history-row', { hasText: 'say Kept' });
+  await row.click();
+  await chat.input.press('End');
+  await page.keyboard.type(' and more');
+  for (const words of ['A text between', '']) {
+    await button('New Chat').click();
+    await waitFor('an empty composer', async () => (await input.inputValue()) === '');
+    await input.fill(words);
+  }
+  await row.click();
+  await waitFor('the words', async () => (await chat.input.inputValue()) === 'say Kept and more');
+  await chat.input.fill('');
+});
+
 test('files without a word wait in the new chat for one', async () => {
   await openWithScriptedAgent('Patient');
   await pasteFile('alone.txt');

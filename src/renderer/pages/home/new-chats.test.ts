@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { beforeEach, test } from 'node:test';
 import { parseGuidRouteState } from '../../base/navigation/route-state.ts';
 import { getSendBoxDraft, updateSendBoxDraft } from '../../features/composer/drafts.ts';
-import { beginChat, bringBack, changeChat, newChats, openChat, refuseChat } from './new-chats.ts';
+import { beginChat, bringBack, changeChat, newChats, openChat, refuseChat, replaceText } from './new-chats.ts';
 
 const open = (state?: unknown, isArrival = false) => openChat(parseGuidRouteState(state), isArrival);
 const getShownId = () => newChats.get().shown.id;
@@ -69,6 +69,19 @@ test('a text that is set aside comes back in exchange for the next one, and take
   assert.deepEqual(read(), { ...LEFT, others: ['next'] });
   open();
   assert.deepEqual(read(), NEW);
+});
+
+test('an example that was only taken waits for who looks elsewhere, and pushes out no text that was set aside', () => {
+  replaceText('Explain this', []);
+  replaceText('Clean this up', []);
+  open(undefined, true);
+  assert.deepEqual(read(), { ...LEFT, content: 'Clean this up', others: ['abc'] });
+  open();
+  assert.deepEqual(read(), NEW);
+  replaceText('Explain this', []);
+  write('Explain this to a child');
+  open();
+  assert.deepEqual(read(), { ...NEW, others: ['Explain this to a child'] });
 });
 
 test('the newest text outlives the older ones that a former version had set aside', () => {

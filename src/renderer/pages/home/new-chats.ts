@@ -12,6 +12,7 @@ import {
 } from '../../features/composer/drafts.ts';
 import { dropMediaDraft, hasReferences } from '../../features/media-composer/draft.ts';
 import { forgetDictations, hasKeptDictation, moveDictations } from '../../features/speech/kept-dictations.ts';
+import { getConversationOrNull } from '../../state/conversations/conversation-cache.ts';
 import { abortUploads } from '../../state/uploads/upload-tracker.ts';
 import { type HandChoices, readHandChoices } from './choices/resolve-choices.ts';
 import { takeFormerChats } from './former-chats.ts';
@@ -29,14 +30,16 @@ export interface NewChat {
   /** Another page has begun it for an assistant that writes: a studio would make a picture of it. */
   isForWriter?: boolean;
   choices: HandChoices;
-  /** What another page wrote, to tell whether the person has changed it. */
+  /** What another page wrote, or an example, to tell whether the person has changed it. */
   prefill?: string;
-  /** What left with Enter. It stays in the draft, too, until the backend has it. */
+  /** What left with Enter. It stays in the draft, too, until the conversation exists. */
   sent?: SentMessage;
   /** The message could not leave, and its writer had gone on; or a former version had set it aside. */
   isUnseen?: boolean;
   /** The chat's conversation exists. */
   isBegun?: boolean;
+  /** It has left once. Its conversation may exist though nobody was told, and the draft is that one's, too. */
+  isTried?: boolean;
 }
 
 export interface SentMessage {
@@ -74,7 +77,7 @@ function createChat(fields: Partial<NewChat> = {}): NewChat {
 
 /** A message that was on its way is in its draft, as any other. */
 function readChat(left: unknown): NewChat | undefined {
-  const { id, dir, askedId, isForWriter, choices, prefill, isUnseen, isBegun } = fieldsOf(left);
+  const { id, dir, askedId, isForWriter, choices, prefill, isUnseen, isBegun, isTried } = fieldsOf(left);
   if (typeof id !== 'string' || isBegun) return undefined;
   return {
     id,
@@ -84,6 +87,7 @@ function readChat(left: unknown): NewChat | undefined {
     choices: readHandChoices(choices),
     prefill: textOf(prefill),
     isUnseen: isUnseen === true,
+    isTried: isTried === true,
   };
 }
 
@@ -95,10 +99,10 @@ export function changeChat(id: string, change: (chat: NewChat) => Partial<NewCha
 /** Whether the person has written something, or attached files: whoever has done so has begun. */
 function hasOwnWords({ id, prefill, sent, isBegun }: NewChat): boolean {
   if (sent || isBegun) return false;
-  if (hasKeptDictation(id)) return true;
+  if (hasKeptDictation(id) || hasReferences(id)) return true;
   if (describeDraft(id) === prefill) return false;
   const { content, atPath, uploadFile } = getSendBoxDraft(id);
-  return content.trim() !== '' || atPath.length + uploadFile.length > 0 || hasReferences(id);
+  return content.trim() !== '' || atPath.length + uploadFile.length > 0;
 }
 
 function describeDraft(id: string): string {
@@ -122,9 +126,17 @@ function keep(candidates: readonly NewChat[], shown: NewChat): void {
   const former = newChats.get();
   const others = candidates.filter((chat) => (chat.sent && !chat.isBegun) || hasOwnWords(chat));
   newChats.set({ shown, others });
-  for (const { id, isBegun } of [...former.others, former.shown]) {
-    if (!isBegun && ![...others, shown].some((chat) => chat.id === id)) dropWords(id);
+  for (const { id, isBegun, isTried } of [...former.others, former.shown]) {
+    if (isBegun || [...others, shown].some((chat) => chat.id === id)) continue;
+    if (isTried) void dropUnlessBegun(id);
+    else dropWords(id);
   }
+}
+
+async function dropUnlessBegun(id: string): Promise<void> {
+  // Who can't be asked may have it.
+  const conversation = await getConversationOrNull(id).catch(() => undefined);
+  if (conversation === null) dropWords(id);
 }
 
 function dropWords(id: string): void {
@@ -140,7 +152,9 @@ export function openChat(state: GuidRouteState, isArrival: boolean): void {
   const { prefillPrompt = '', prefillFiles = [], workspace = '' } = state;
   const isForWriter = prefillPrompt !== '' || workspace !== '';
   const isAnew = isForWriter || state.resetAssistant || state.selectedAssistantId !== undefined;
-  const isLeft = state.preservePrefillDraft || (isArrival && !isAnew && hasOwnWords(shown));
+  // An example that was taken here waits for who leaves to add a model, as one's own words do.
+  const hasWords = hasOwnWords(shown) || (!shown.isForWriter && getSendBoxDraft(shown.id).content !== '');
+  const isLeft = state.preservePrefillDraft || (isArrival && !isAnew && hasWords);
   if (isLeft && !shown.sent && !shown.isBegun) {
     updateSendBoxDraft(shown.id, ({ content }) => ({ content: appendDraftText(content, prefillPrompt) }));
     changeChat(shown.id, ({ askedId, choices }) => ({ askedId: choices.assistantId ?? askedId }));
@@ -157,7 +171,10 @@ export function replaceText(content: string, replaceable: readonly string[]): vo
   const { id, dir, askedId, choices } = newChats.get().shown;
   const { content: former, atPath, uploadFile } = getSendBoxDraft(id);
   if (former.trim() && !replaceable.includes(former)) show(createChat({ dir, askedId, choices }));
-  updateSendBoxDraft(newChats.get().shown.id, () => ({ content, atPath, uploadFile }));
+  const { shown } = newChats.get();
+  const hasOwnFiles = hasOwnWords(shown);
+  updateSendBoxDraft(shown.id, () => ({ content, atPath, uploadFile }));
+  if (!hasOwnFiles) changeChat(shown.id, () => ({ prefill: describeDraft(shown.id) }));
 }
 
 /** In exchange for the chat that is on the page now. */

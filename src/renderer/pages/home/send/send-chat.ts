@@ -48,7 +48,7 @@ export function takeMessage(assistantId: string | undefined, isWaiting: boolean)
     return undefined;
   }
   const message = { draft: getSendBoxDraft(id), isWaiting };
-  changeChat(id, ({ askedId }) => ({ sent: message, askedId: assistantId ?? askedId }));
+  changeChat(id, ({ askedId }) => ({ sent: message, isTried: true, askedId: assistantId ?? askedId }));
   return message;
 }
 
