@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { startApplication } from '../support/application.ts';
 import { drivePreview, readSampleDocument } from '../support/preview-page.ts';
@@ -6,7 +7,7 @@ import { waitFor } from '../support/wait-for.ts';
 const app = await startApplication();
 after(() => app.stop());
 const { page } = app;
-const { view, panel, openChat, openLink } = await drivePreview(app);
+const { view, panel, tab, button, openChat, openLink } = await drivePreview(app);
 const { input: text, messages } = view;
 const sidebar = page.locator('aside');
 
@@ -59,6 +60,35 @@ test('whoever does something with the mouse in the middle of a sentence goes on 
 test('an input method, which works only in a text, finds one after a click beside everything', async () => {
   await openChat({});
   await text.dispatchEvent('compositionstart');
+  await clickBeside();
+  await view.composer.locator('textarea:focus').waitFor();
+});
+
+test('a document that was clicked into keeps the keyboard, until a click beside it', async (t) => {
+  await openChat({ 'report.md': 'A line to read', 'short.pdf': readSampleDocument('short.pdf') });
+  await text.fill('Half of a');
+  await text.dispatchEvent('compositionstart');
+  const clickText = () => panel.getByText('A line to read').click();
+  const clickPage = () => panel.locator('iframe:visible').click();
+  const clickBar = () => panel.getByTestId('preview-toolbar').click();
+  const refresh = () => button('Refresh').click();
+  for (const [what, name, ...clicks] of [
+    ['its text', 'report.md', clickText],
+    ['the bar above it', 'report.md', clickBar],
+    ['a button, after its text', 'report.md', clickText, refresh],
+    ['a button, after its page', 'short.pdf', clickPage, refresh],
+  ] as const) {
+    await t.test(`a click on ${what}`, async () => {
+      await openLink(name);
+      for (const click of clicks) await click();
+      await page.keyboard.press('Enter');
+      await page.keyboard.press('ControlOrMeta+w');
+      await tab(name).waitFor({ state: 'detached' });
+      assert.equal(await text.inputValue(), 'Half of a');
+    });
+  }
+  await openLink('report.md');
+  await clickText();
   await clickBeside();
   await view.composer.locator('textarea:focus').waitFor();
 });

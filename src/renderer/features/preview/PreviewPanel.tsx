@@ -81,6 +81,7 @@ export function PreviewPanel() {
       tabIndex={-1}
       aria-label={t('preview.preview')}
       data-testid="preview-panel"
+      data-preview-tab={activeTab.id}
     >
       <StepBack onBack={closePanel} />
       <PreviewTabBar
@@ -112,7 +113,7 @@ export function PreviewPanel() {
           onSave={actions.save}
         />
       )}
-      <div className={styles.view} role="tabpanel" aria-label={activeTab.title} data-preview-tab={activeTab.id}>
+      <div className={styles.view} role="tabpanel" aria-label={activeTab.title}>
         {!isDocument(activeTab) && (
           <PreviewToolbarExtrasProvider value={TOOLBAR_SLOT}>
             <TabView

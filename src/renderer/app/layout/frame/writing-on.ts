@@ -12,6 +12,8 @@ const TEXTS = `textarea:enabled, ${EDITOR}`;
 const REASON = '[data-open-request] input:enabled';
 /** Tabs, trees and lists have a role, and go on with the arrow keys. A link may open a page that has a caret of its own. */
 const BUTTONS = 'button:not([role]), a:not([role], [target]), summary, [role="button"]';
+/** Keys after a click into it copy from its file or close it, also where nobody can write. */
+const PREVIEW = '[data-preview-tab]';
 
 /** So long the library that sorts lists takes each selection from the page after a drop, and a caret is one. */
 const DROP_MS = 100;
@@ -50,6 +52,8 @@ export function useWritingOn(): () => void {
       const isAnswer = used?.closest('fieldset')?.contains(pressed);
       const isOpen = used?.matches(isAnswer ? TEXTS : `${TEXTS}, ${REASON}`);
       if (used instanceof HTMLElement && isOpen && !isElsewhere) return used;
+      const preview = pressed.closest<HTMLElement>(PREVIEW);
+      if (preview?.contains(used)) return preview;
       return findComposer(chat ?? getLastChat() ?? pressed);
     }
 
