@@ -168,6 +168,15 @@ test('"Send now" sends one item, and what is saved after it waits like the rest'
   assert.deepEqual([queue.sent, queue.waiting()], [['b'], ['a', 'c', 'd']]);
 });
 
+test('"Stop" after "Send now" leaves the item in the queue', async () => {
+  const queue = setUp(['a']);
+  await queue.setFree(false);
+  queue.prioritize(queue.ids[0] ?? '');
+  queue.withdrawPriority();
+  await queue.setFree(true);
+  assert.deepEqual([queue.sent, queue.waiting()], [[], ['a']]);
+});
+
 test('each limit refuses with its own reason', () => {
   const files = Array.from({ length: 51 }, (_, index) => makeLocalFileRef(`/f${index}`));
   const cases: [Partial<CommandDraft>, string?][] = [

@@ -4,6 +4,7 @@ import { setImmediate as settle } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import { pretendPage, silenceConsole } from '../../../../test/support/page-globals.ts';
+import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import { getCommandQueue } from './engine/registry.ts';
 
 silenceConsole();
@@ -50,4 +51,34 @@ test('the last text in the queue of a closed chat is sent, too', async (context)
   queue.setGate(true);
   await settle();
   assert.deepEqual(sent, ['last']);
+});
+
+test('what is sent now from a queue that waits for the person leaves also when its chat is closed at once', async (context) => {
+  pretendPage(context, PAGE);
+  const idle = {
+    state: 'idle',
+    can_send_message: true,
+    has_task: true,
+    is_processing: false,
+    pending_confirmations: 0,
+  };
+  const runtime = { ...idle, turn_id: null, supports_midturn_delivery: false };
+  const conversation = { name: '', type: 'acp', created_at: 0, modified_at: 0, extra: {} } as const;
+  context.mock.method(ipcBridge.conversation.get, 'invoke', async ({ id = '' }) => ({ id, ...conversation, runtime }));
+  const sent: string[] = [];
+  const queues = ['first', 'second'].map((id) => {
+    const queue = getCommandQueue(id);
+    queue.setExecutor(async ({ input }) => void sent.push(`${input} of the ${id}`));
+    const close = queue.open();
+    const [, urgent] = ['a', 'b'].map((input) => queue.operations.enqueue({ input, files: [] }));
+    queue.operations.prioritize(urgent?.id ?? '');
+    close();
+    return queue;
+  });
+  await settle();
+  assert.deepEqual(sent, ['b of the first', 'b of the second']);
+  assert.deepEqual(
+    queues.map(({ shown }) => shown.get().items.map(({ input }) => input)),
+    [['a'], ['a']],
+  );
 });

@@ -60,7 +60,12 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
     return handOver(input, enqueue, true);
   }
 
-  async function onStop(): Promise<void> {
+  function onStop(): Promise<void> {
+    queue.withdrawPriority();
+    return stop();
+  }
+
+  async function stop(): Promise<void> {
     try {
       await (team ? team.onStop() : stopActiveTurn(id));
     } catch (error) {
@@ -101,7 +106,7 @@ export function useComposerActions(chat: OpenChat, conditions: SendConditions) {
       queue.sendAtOnce(item.id);
     } else {
       queue.prioritize(item.id);
-      void onStop();
+      void stop();
     }
     // The list then follows, and so shows the message also when it leaves a little later.
     eventBus.emit('chat.message.sent', id);

@@ -63,11 +63,15 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
     queueMicrotask(sendHeadWhenDue);
   }
 
-  function sendHeadWhenDue(): void {
+  /** The item that leaves by itself, once the agent is free. */
+  function findDue(): QueuedCommand | undefined {
     const [head] = state.items;
-    const isDue = state.mode === 'auto' || head?.id === urgentId;
-    const isHeld = state.isPaused || isLocked || wait !== undefined;
-    if (head && isDue && !isHeld && !state.inFlightId && isFree()) void send(head);
+    return !state.isPaused && (state.mode === 'auto' || head?.id === urgentId) ? head : undefined;
+  }
+
+  function sendHeadWhenDue(): void {
+    const due = findDue();
+    if (due && !isLocked && !wait && !state.inFlightId && isFree()) void send(due);
   }
 
   async function send(item: QueuedCommand): Promise<void> {
@@ -133,6 +137,10 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
     },
     /** To the head, which leaves in either mode. Call it before stopping the turn, or the present head goes first. */
     prioritize,
+    /** After a stop that the person asks for, what was to leave at once waits like the rest. */
+    withdrawPriority(): void {
+      urgentId = undefined;
+    },
     /** Into the running turn, for an agent that takes that. A failure puts the item back at the head. */
     sendAtOnce(commandId: string): void {
       const item = state.items.find(({ id }) => id === commandId);
@@ -173,6 +181,7 @@ export function createCommandQueue({ conversationId, storage, isFree, execute, l
     shown,
     operations,
     examine,
+    hasDue: () => findDue() !== undefined,
     /** Nothing waits, and nothing is on its way. */
     isIdle: () => state.items.length === 0,
   };

@@ -79,8 +79,7 @@ function connectQueue(conversationId: string) {
 
   /** An open chat keeps the runtime view current. Without one the queue does, while it has something to send. */
   function followWhileUnseen(): void {
-    const { items, mode, isPaused } = queue.shown.get();
-    if (openViews === 0 && items.length > 0 && mode === 'auto' && !isPaused) {
+    if (openViews === 0 && queue.hasDue()) {
       stopFollowing ??= followRuntime(conversationId);
     } else {
       stopFollowing?.();
