@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { question, reply, row, toolCall } from '../../../../../test/support/chat-rows.ts';
-import type { ChatMessage } from '../../../../common/records/message.ts';
+import type { ChatMessage, MessageEnvelope } from '../../../../common/records/message.ts';
 import type { ToolGroupItem } from '../../../../common/records/tool-call.ts';
 import { type DisplayItem, displayItemKey, displayItemSourceIds } from '../../../state/messages/display-item.ts';
 import { deriveDisplayFlags } from './flags.ts';
@@ -17,6 +17,8 @@ const write: ToolGroupItem = {
   result_display: { file_name: 'a', file_diff: '+a' },
 };
 const read: ToolGroupItem = { call_id: '2', name: 'Read', status: 'Success' };
+const mail = (id: string, fields: Partial<MessageEnvelope> = {}) =>
+  row(id, 'text', { content: id, teammateMessage: true, senderName: 'Ann' }, fields);
 const compaction = (id: string) => row(id, 'tips', { type: 'info', content: 'Microcompact: cleared 3 tool results' });
 const edit = (id: string, truncated: boolean, status?: 'pending') =>
   row(id, 'acp_tool_call', {
@@ -88,7 +90,7 @@ const CASES: [string, ChatMessage[], string][] = [
     [toolCall('x'), compaction('t'), reply('a'), compaction('u')],
     'tool(x t) a u',
   ],
-  ['a teammate does not fold', [row('a', 'text', { content: 'a', senderName: 'Ann' }), toolCall('x')], 'a tool(x)'],
+  ['a teammate does not fold', [mail('a'), toolCall('x')], 'a tool(x)'],
 ];
 for (const [name, rows, expected] of CASES) {
   test(name, () => assert.equal(buildDisplayItems(rows, [], []).map(sketch).join(' '), expected));
@@ -118,11 +120,34 @@ test('flags tell the finished turn from the running one', () => {
   }
   assert.deepEqual(flagged('running'), ['y']);
   assert.deepEqual(flagged('running', rows.slice(0, -1)), []);
-  assert.deepEqual(flagged('hasForkAnchor'), ['a', 'b', 'q2']);
+  assert.deepEqual(flagged('running', [...rows, mail('m')]), []);
+  assert.deepEqual(flagged('hasForkAnchor', [...rows, mail('m')]), ['a', 'b', 'q2']);
   assert.deepEqual(flagged('hasForkAnchor', [question('streamed'), reply('too')]), ['streamed', 'too']);
   assert.deepEqual(flagged('turnTexts', [...rows, reply('c')]), ['b']);
   assert.deepEqual(flagged('turnTexts', [...rows, reply('c')], false), ['b', 'c']);
   assert.deepEqual(flagged('isLastMessage', rows, false), ['q2']);
+});
+
+test('each turn is copied by itself, and without the teammate’s mail that began it', () => {
+  const [first, second] = [{ backend_turn_id: '1' }, { backend_turn_id: '2' }];
+  const rows = [
+    question('q'),
+    toolCall('x', first),
+    reply('a', 'I ask Ann.', first),
+    mail('mail', second),
+    reply('b', 'Let me see.', second),
+    reply('c', 'It is 42.', second),
+    reply('unasked', 'The tests have failed.', { backend_turn_id: '3' }),
+  ];
+  function findCopied(all: ChatMessage[], isProcessing: boolean): string[] {
+    const items = buildDisplayItems(all, [], [], isProcessing);
+    const flagsOf = deriveDisplayFlags({ items, rows: all, isProcessing });
+    const texts = items.filter((item) => item.type === 'text' && flagsOf(item).showCopyRow);
+    return texts.map((item) => flagsOf(item).turnTexts?.join(' ') ?? `${item.id} itself`);
+  }
+  const former = ['q itself', 'I ask Ann.', 'mail itself'];
+  assert.deepEqual(findCopied(rows.slice(0, 4), true), former);
+  assert.deepEqual(findCopied(rows, false), [...former, 'Let me see. It is 42.', 'The tests have failed.']);
 });
 
 test('work that goes on after a long text has no answer yet', () => {
