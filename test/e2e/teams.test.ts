@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Route } from 'playwright-core';
 import { startApplication, type TestApplication } from '../support/application.ts';
+import { createConversation } from '../support/conversations.ts';
 import { holdRequests } from '../support/hold-requests.ts';
 import { registerScriptedAgent } from '../support/scripted-conversation.ts';
 import { callTool, createTeam, driveTeam, mailTo } from '../support/teams.ts';
@@ -286,4 +287,21 @@ test('a suggestion and a search hit lead to their member, and an archived team s
   await page.getByText('Team archived').waitFor();
   await app.visit(`/conversation/${record.assistants[1]?.conversation_id}`);
   await page.locator('main').getByText('think Quince').waitFor();
+});
+
+test('a team that changed while another page was open is up to date, however soon one is back', async () => {
+  await using app = await startApplication();
+  const { id } = (await registerScriptedAgent(app.backend, ['--http'])).assistant;
+  const [record, chat] = [await createTeam(app.backend, { Lead: id }), await createConversation(app.backend)];
+  const rename = (name: string) => app.backend.call('PATCH', `/api/teams/${record.id}/name`, { name });
+  const title = (name: string) => app.page.locator('main').getByRole('heading', { name });
+  await app.visit(`/team/${record.id}`);
+  await driveTeamPage(app).waitUntilReady();
+  await rename('Before');
+  await title('Before').waitFor();
+  await app.visit(`/conversation/${chat.id}`);
+  await title('Before').waitFor({ state: 'detached' });
+  await rename('After');
+  await app.visit(`/team/${record.id}`);
+  await title('After').waitFor();
 });

@@ -8,7 +8,10 @@ export const teamCacheKey = (id: string) => `team/${id}`;
 
 /** The backend announces every change of members, and every new request, as a change of the list. */
 export function useTeam(id: string | undefined) {
-  const answer = useSWR(id && teamCacheKey(id), () => (id ? ipcBridge.team.get.invoke({ id }) : null));
+  const answer = useSWR(id && teamCacheKey(id), () => (id ? ipcBridge.team.get.invoke({ id }) : null), {
+    // Nobody has heard of what changed while the team was not shown, however short that was.
+    dedupingInterval: 0,
+  });
   const { mutate } = answer;
   useEffect(() => {
     if (!id) return undefined;
