@@ -203,11 +203,15 @@ test('who folds the panel is asked about the unsaved file with that file in fron
 });
 
 test('a table is downloaded as it stands in the editor, also unsaved, and the person is told where it lies', async () => {
-  await openChat({ 'sales.csv': 'Region,Sales' });
+  await openChat({ 'sales.csv': '' });
   await openLink('sales.csv');
-  await typeAtEnd('\nNorth,12');
-  const [download] = await Promise.all([page.waitForEvent('download'), button('Download').click()]);
-  const path = await download.path();
+  async function download(): Promise<string> {
+    const [file] = await Promise.all([page.waitForEvent('download'), button('Download').click()]);
+    return file.path();
+  }
+  assert.equal(readFileSync(await download(), 'utf8'), '');
+  await typeAtEnd('Region,Sales\nNorth,12');
+  const path = await download();
   assert.equal(readFileSync(path, 'utf8'), 'Region,Sales\nNorth,12');
   // The window has no place for the browser's own notice.
   await page.getByText(`Saved to ${path}`).waitFor();

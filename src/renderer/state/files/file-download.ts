@@ -13,7 +13,5 @@ export async function downloadFileFromBase64(path: string, fileName: string, wor
 export async function downloadFileFromStream(file: FileRef, fileName: string): Promise<void> {
   const response = await fetch(buildFileStreamUrl(file));
   if (!response.ok) throw new Error(`File download failed (${response.status})`);
-  const data = await response.blob();
-  if (data.size === 0) throw new Error('File data is empty');
-  downloadBlob(data, fileName);
+  downloadBlob(await response.blob(), fileName);
 }
