@@ -70,10 +70,10 @@ function describeColumns(shares: readonly number[]): Record<string, string | num
   return { '--column-count': shares.length, '--columns': shares.map((share) => `minmax(100px, ${share}fr)`).join(' ') };
 }
 
-/** A typeset formula holds its text four times over; its source is taken. */
+/** A typeset formula holds its text four times over; its source is taken. The line of a file stands in its name already. */
 function readCell(node: Node): string {
   if (!(node instanceof Element)) return node.textContent ?? '';
-  if (node.matches('.formula-source')) return '';
+  if (node.matches('.formula-source, .markdown-local-file-badge')) return '';
   if (node.matches('.katex')) return node.querySelector('annotation')?.textContent ?? '';
   return Array.from(node.childNodes, readCell).join('');
 }
