@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import type { Locator } from 'playwright-core';
 import type { Artifact } from '../../src/common/records/artifact.ts';
 import { packLetter, packWorkbook } from '../support/office-files.ts';
 import { drivePreview, readSampleDocument } from '../support/preview-page.ts';
@@ -625,6 +626,22 @@ test('a deliverable opens as a table, which takes the chat’s place when maximi
   await view.composer.waitFor({ state: 'hidden' });
   await button('Collapse panel').click();
   await view.composer.waitFor();
+});
+
+test('a tapped diagram is larger than in its reply, also on a phone', async () => {
+  await page.setViewportSize({ width: 1400, height: 850 });
+  const chat = await openChat({});
+  const steps = 'Draft --> Review --> Correction --> Approval --> Done';
+  writeFileSync(chat.path('reply.md'), `\`\`\`mermaid\ngraph LR\n${steps}\n\`\`\``);
+  await chat.talk('read reply.md');
+  await page.setViewportSize({ width: 380, height: 750 });
+  const measure = async (place: Locator) =>
+    (await place.locator('svg', { hasText: 'Draft' }).boundingBox())?.width ?? 0;
+  const widthInReply = await measure(messages);
+  await messages.getByRole('button', { name: 'Mermaid Diagram' }).click();
+  const width = await measure(page.getByRole('dialog', { name: 'Mermaid Diagram' }));
+  assert.ok(width > widthInReply, `${width} px after ${widthInReply} px`);
+  await page.keyboard.press('Escape');
 });
 
 test('an office document and the watching of files come back with the backend', async () => {

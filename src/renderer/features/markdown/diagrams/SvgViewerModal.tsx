@@ -86,6 +86,8 @@ export function SvgViewerModal({ svg, ariaLabel, panelBackground, onClose }: Svg
 }
 
 function getFittedScale({ width, height }: Size): number {
-  const fitted = Math.min((innerWidth - 2 * MARGIN_PX) / width, (innerHeight - 2 * MARGIN_PX) / height);
+  // So much at the sides of a phone would leave less for the drawing than it has in the reply.
+  const sidePx = Math.min(MARGIN_PX, innerWidth / 16);
+  const fitted = Math.min((innerWidth - 2 * sidePx) / width, (innerHeight - 2 * MARGIN_PX) / height);
   return clamp(fitted, ZOOM.min, ZOOM.max);
 }
