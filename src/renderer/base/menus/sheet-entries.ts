@@ -35,10 +35,12 @@ export interface MobileActionSheetEntry {
 
 interface ChoiceEntry extends Pick<MobileActionSheetEntry, 'key' | 'label' | 'icon' | 'disabled'> {
   choices: readonly SelectChoice[];
+  /** Stands in place of the choices. Without it there is no entry that has none. */
+  emptyText?: string;
   onSelect(value: string): void;
 }
 
-/** An entry that shows the current choice and opens the others. A list, which is empty when there is no choice. */
+/** An entry that shows the current choice and opens the others. A list, which may be empty. */
 export function buildChoiceEntry({ current, ...entry }: ChoiceEntry & { current: string | null | undefined }) {
   return buildEntry(entry, [current], findChoice(entry.choices, current)?.label, false);
 }
@@ -50,17 +52,17 @@ export function buildMultiChoiceEntry({ selected, ...entry }: ChoiceEntry & { se
 }
 
 function buildEntry(
-  { choices, onSelect, ...entry }: ChoiceEntry,
+  { choices, emptyText, onSelect, ...entry }: ChoiceEntry,
   active: readonly unknown[],
   meta: string | undefined,
   multiSelect: boolean,
 ): MobileActionSheetEntry[] {
-  if (choices.length === 0) return [];
+  if (choices.length === 0 && !emptyText) return [];
   const options = choices.map(({ value, label, description }) => ({
     key: value,
     label,
     description,
     active: active.includes(value),
   }));
-  return [{ ...entry, meta, submenu: { title: entry.label, options, onSelect, multiSelect } }];
+  return [{ ...entry, meta, submenu: { title: entry.label, options, emptyText, onSelect, multiSelect } }];
 }

@@ -9,6 +9,8 @@ interface ModelTools {
   currentModelId: string | null | undefined;
   /** Shown when the current model is not among `models`. */
   currentLabel?: string;
+  /** Keeps the row of the model also when there are none. */
+  noModelsText?: string;
   selectModel(id: string): void;
   thoughtLevel: RuntimeSelectOption | null;
   selectThoughtLevel(value: string): void;
@@ -23,6 +25,7 @@ export function buildModelEntries(tools: ModelTools, t: TFunction): MobileAction
     label: t('common.model'),
     icon: <Cpu />,
     choices: tools.models.map(({ id, label, description }) => ({ value: id, label: label || id, description })),
+    emptyText: tools.noModelsText,
     current: tools.currentModelId,
     disabled,
     onSelect: tools.selectModel,

@@ -39,6 +39,7 @@ export function KestrixSendBox({ chat }: { chat: OpenChat }) {
     models: listProviderModels(providers),
     currentModelId: model && toModelEntryId(model),
     currentLabel: shownModel || t('conversation.welcome.selectModel'),
+    noModelsText: t('conversation.welcome.selectModel'),
     selectModel(entryId: string): void {
       const found = findProviderModel(providers, entryId);
       if (found) void selection.handleSelectModel(found.provider, found.model);
