@@ -6,7 +6,7 @@ import styles from './HorizontalScroll.module.css';
 
 const STEP_PX = 200;
 const ARROWS = {
-  start: { icon: ChevronLeft, labelKey: 'common.back', step: -STEP_PX },
+  start: { icon: ChevronLeft, labelKey: 'common.goBack', step: -STEP_PX },
   end: { icon: ChevronRight, labelKey: 'common.more', step: STEP_PX },
 };
 

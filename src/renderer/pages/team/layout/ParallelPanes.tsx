@@ -51,7 +51,7 @@ export function ParallelPanes({ focusCount, onFocusMember, onFullScreen, ...sour
         <IconButton
           icon={ChevronLeft}
           isMirrored
-          label={t('common.back')}
+          label={t('common.goBack')}
           className={styles.before}
           onClick={() => focusAt(Math.max(index - 1, 0))}
         />
