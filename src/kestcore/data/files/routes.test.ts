@@ -169,6 +169,16 @@ test('a file is streamed whole or by range, and cannot run scripts', async (t) =
   assert.equal(await (await backend.request(`/api/fs/stream/a%20b.html?${query}`)).text(), '0123456789');
 });
 
+test('who loads a file that is cut meanwhile does not wait for the rest', { timeout: 20_000 }, async (t) => {
+  const { workspace } = createWorkspace(t, { 'film.mp4': '' });
+  const path = join(workspace, 'film.mp4');
+  // More than the system holds ready for a reader.
+  truncateSync(path, 100_000_000);
+  const response = await backend.request(`/api/fs/stream?${new URLSearchParams({ kind: 'local', path })}`);
+  truncateSync(path, 1);
+  await assert.rejects(response.arrayBuffer());
+});
+
 test('a thumbnail of a large photo is small and upright, and of what cannot be drawn comes the file', async (t) => {
   const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
   const photo = sharp({ create: { width: 1_200, height: 900, channels: 3, background: 'grey', noise } });

@@ -23,14 +23,19 @@ export async function streamFile(path: string, rangeHeader: string | undefined):
   if (size === 0) return new RawAnswer((response) => void response.writeHead(200, headers).end());
 
   const { start, end } = range ?? { start: 0, end: size - 1 };
+  const length = end - start + 1;
   const file = await open(path);
-  return new RawAnswer((response) => {
+  return new RawAnswer(async (response) => {
     response.writeHead(range ? 206 : 200, {
       ...headers,
-      'content-length': end - start + 1,
+      'content-length': length,
       ...(range && { 'content-range': `bytes ${start}-${end}/${size}` }),
     });
-    return pipeline(file.createReadStream({ start, end }), response);
+    const source = file.createReadStream({ start, end });
+    await pipeline(source, response, { end: false });
+    // Of a file that was cut meanwhile a browser would wait for the rest, and it has only six connections.
+    if (source.bytesRead < length) response.destroy();
+    else response.end();
   });
 }
 
