@@ -3,21 +3,42 @@ import { ApiError } from '../../base/errors.ts';
 
 const UTF_8 = 'UTF-8';
 const WESTERN = 'Windows-1252';
-/** What spreadsheets and editors on Windows still write. */
-const LATIN_OR_ASIAN = [
-  ...[WESTERN, 'Windows-1250', 'Windows-1254', 'Windows-1257'],
-  ...['CP932', 'CP949', 'GB18030', 'Big5'],
-];
+/** Texts of all languages hold names and words from Western Europe. */
+const WESTERN_NAMES = 'éáúóíöüäñèçåøëïôêâàæîãœßò';
+/**
+ * What languages have beyond the plain letters, the commonest first, by the encodings that spreadsheets and editors on
+ * Windows still write. "è" in one is "č" in the next: only the letters beside it can tell.
+ */
+const LANGUAGES = {
+  [WESTERN]: [
+    ...[WESTERN_NAMES, 'üäößé', 'éàèêôîâçûùïœë', 'óáíúéñüºª', 'óéàíèòçúïü', 'ãçáíéóõúêâàôüºª', 'èàòùéìçî'],
+    ...['éëïóèöü', 'äöåéæø', 'æøåéòôöä', 'äöåéšž', 'ðáíæóöúþýé'],
+  ],
+  'Windows-1250': ['íářčéýžěšůúňóťď', 'łżąśęóćńź', 'áíéúčýťžšľôäňóďĺŕ', 'áéíóőöüúű', 'čšžćđ', 'ăţşîâ'],
+  'Windows-1254': ['ışçüğiöâîû'],
+  'Windows-1257': ['šėųąįžūčę', 'āēīšūļņķžģč', 'äõüöšž'],
+};
+/** A letter is as odd as its place in a language's list, and this odd when it isn't there. */
+const ODDNESS_OF_STRANGERS = 30;
+const ODDNESS_OF_NAMES = 5;
+/** For all encodings but the commonest one: a letter or two are too little to tell them from it. */
+const HANDICAP = 4;
+/** What is odder than this on average is in none of these languages. */
+const MAX_ODDNESS = 9;
+
+/**
+ * As the commonest encoding shows them. A sign within a word is a letter in another encoding: "³" is "ł", but not in
+ * "m³". And what stands in hardly any text is half of an Asian letter.
+ */
+const LETTER_BEYOND_ASCII =
+  /[À-ÿ\x81\x83\x88\x8a\x8c-\x90\x98\x9a\x9c-\x9f¤¦¨¬¶¸]|(?<=[a-ln-zÀ-ÿ])[¹³º¾¿]|[£¥ª¯³¹º¼¾](?=[a-zÀ-ÿ])/gi;
+
+const ASIAN = ['CP932', 'CP949', 'GB18030', 'Big5'];
 /** Cyrillic, Greek, Hebrew and Arabic: no word of theirs holds a plain letter. */
 const OTHER_ALPHABETS = ['Windows-1251', 'Windows-1253', 'Windows-1255', 'Windows-1256'];
-const WORD_BEYOND_ASCII = /[a-z]*[\x80-\xff][a-z\x80-\xff]*/gi;
 const UTF_8_LETTER = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}/g;
 /** Behind the second byte of a letter, which may look like plain ASCII. */
 const PLAIN_PASSAGE = /(?<=^|[\x80-\xff][^\x80-\xff])[^\x80-\xff]{2,}/g;
-/** A lone "è" or "å" stands in a text of many languages, and so does all that is plain ASCII in a program. */
-const TELLING_LETTER = /[a-z\x80-\xff][\x80-\xff]|[\x80-\xff][a-z]/i;
-/** A guess that is less sure than this is no better than the commonest one. */
-const MIN_CONFIDENCE = 0.01;
 
 /** On both sides of the first letter that is not plain ASCII. The whole of a large log would take seconds. */
 const SAMPLE_BYTES = 64 * 1024;
@@ -78,27 +99,41 @@ export async function encodeText(text: string, old?: Omit<EncodedText, 'text'>):
 }
 
 async function guessEncoding(bytes: Buffer): Promise<string> {
-  const { detectAll } = await import('jschardet');
   const first = bytes.findIndex((byte) => byte > 0x7f);
   const sample = bytes.subarray(Math.max(0, first - SAMPLE_BYTES), first + SAMPLE_BYTES);
-  const letters = sample.toString('latin1');
-  const ofUtf8 = letters.match(UTF_8_LETTER)?.join('') ?? '';
-  if (ofUtf8.length > letters.replace(/[^\x80-\xff]/g, '').length / 2) return UTF_8;
-  const words = letters.match(WORD_BEYOND_ASCII) ?? [];
+  const text = sample.toString('latin1');
+  const ofUtf8 = text.match(UTF_8_LETTER)?.join('') ?? '';
+  if (ofUtf8.length > text.replace(/[^\x80-\xff]/g, '').length / 2) return UTF_8;
+
+  const words = text.match(/[a-z\x80-\xff]+/gi)?.filter((word) => /[À-ÿ]/.test(word)) ?? [];
   const isOther = words.filter((word) => /^[\x80-\xff]{2,}$/.test(word)).length > words.length / 2;
-  const detectEncodings = isOther ? [...LATIN_OR_ASIAN, ...OTHER_ALPHABETS] : LATIN_OR_ASIAN;
-  const isForeign = words.filter((word) => /[\x80-\xff]{2}/.test(word)).length > words.length / 2;
-  const telling = isForeign
-    ? letters.replace(PLAIN_PASSAGE, '\n')
-    : letters
-        .split(/[\t\n\r ]+/)
-        .filter((piece) => TELLING_LETTER.test(piece))
-        .join('\n');
-  if (!telling) return WESTERN;
-  const guesses = detectAll(Buffer.from(telling, 'latin1'), { detectEncodings, minimumThreshold: MIN_CONFIDENCE });
-  const [best] = guesses;
-  const western = guesses.find(({ encoding }) => encoding === WESTERN);
-  // A few words are too little to tell the neighbours of the commonest one from it.
-  const isClear = best && best.confidence > 2 * (western?.confidence ?? 0);
-  return (isClear && best.encoding) || WESTERN;
+  const latin = isOther ? undefined : await guessLatin(text.match(LETTER_BEYOND_ASCII) ?? []);
+  if (latin) return latin;
+  const { detectAll } = await import('jschardet');
+  const telling = Buffer.from(text.replace(PLAIN_PASSAGE, '\n'), 'latin1');
+  // Without the commonest one in its list, the library writes a warning into the log.
+  const detectEncodings = [WESTERN, ...ASIAN, ...(isOther ? OTHER_ALPHABETS : [])];
+  const guesses = detectAll(telling, { detectEncodings, minimumThreshold: 0 });
+  return guesses.find(({ encoding }) => encoding !== WESTERN)?.encoding ?? WESTERN;
+}
+
+/** The encoding in which the letters are the least odd for one of its languages, unless they are odd in all. */
+async function guessLatin(letters: readonly string[]): Promise<string | undefined> {
+  const { default: iconv } = await import('iconv-lite');
+  const bytes = Buffer.from(letters.join(''), 'latin1');
+  let best = { encoding: WESTERN, oddness: Infinity };
+  for (const [encoding, languages] of Object.entries(LANGUAGES)) {
+    // The small form of "İ" is an "i" with a sign of its own.
+    const small = [...iconv.decode(bytes, encoding).toLowerCase().replaceAll('i\u0307', 'i')];
+    for (const language of languages) {
+      const rate = (letter: string) => {
+        const place = language.indexOf(letter);
+        if (place === -1) return ODDNESS_OF_STRANGERS;
+        return language === WESTERN_NAMES ? Math.min(place, ODDNESS_OF_NAMES) : place;
+      };
+      const oddness = small.reduce((sum, letter) => sum + rate(letter), encoding === WESTERN ? 0 : HANDICAP);
+      if (oddness < best.oddness) best = { encoding, oddness };
+    }
+  }
+  return best.oddness <= MAX_ODDNESS * letters.length ? best.encoding : undefined;
 }
