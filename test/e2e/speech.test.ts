@@ -214,11 +214,14 @@ test('a wrong key, no microphone and no permission each say so', async () => {
   await page.evaluate(() => sessionStorage.clear());
 });
 
-test('leaving the page in mid-sentence releases the microphone', async () => {
+test('leaving the page in mid-sentence releases the microphone, and what was said is there on return', async () => {
   await openHomeWith('deepgram');
   await microphone.click();
-  await stopButton.waitFor();
+  await waitForText(SENTENCE);
   await app.visit('/settings/system');
+  await composer.waitFor({ state: 'detached' });
+  await app.visit('/guid');
+  await waitForText(`uploaded ${SENTENCE}`);
 });
 
 test('what was dictated for a new chat does not follow to the next one', async () => {
