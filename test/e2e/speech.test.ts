@@ -75,7 +75,18 @@ test('the card stores a key that nobody can read back, tries it, and keeps it fr
   await page.getByRole('switch', { name: 'Speech to Text' }).click();
   await page.getByRole('button', { name: 'Save & Test' }).click();
   await page.getByText('Enter the API key before testing').waitFor();
-  await page.getByLabel('API Key').fill(SPEECH_KEY);
+  const key = page.getByLabel('API Key');
+  const eye = page.getByRole('button', { name: 'Show' });
+  await key.fill(SPEECH_KEY);
+  await eye.click();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Space');
+  await page.keyboard.press('Space');
+  // It would be stored by now, and nobody could see it.
+  await page.waitForTimeout(500);
+  assert.equal(await key.inputValue(), SPEECH_KEY);
+  await page.keyboard.press('Tab');
+  await waitFor('the key to be stored', async () => /^•+$/.test(await key.inputValue()));
   await page.getByRole('button', { name: 'Save & Test' }).click();
   await page.getByText(SENTENCE).waitFor();
 

@@ -1,5 +1,5 @@
 import { Eye, EyeOff } from 'lucide-react';
-import { type ComponentProps, type SyntheticEvent, useState } from 'react';
+import { type ComponentProps, type FocusEvent, type SyntheticEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Input } from '../kit/index.ts';
 import { IconButton } from './IconButton.tsx';
@@ -9,9 +9,11 @@ import styles from './SecretInput.module.css';
 /** Who takes the secret along would get dots, and lose the secret with Cut or by dragging it. */
 const STAYING = { onCopy: refuse, onCut: refuse, onDragStart: refuse };
 
-interface SecretInputProps extends Omit<ComponentProps<typeof Input>, 'value' | 'onChange'> {
+interface SecretInputProps extends Omit<ComponentProps<typeof Input>, 'value' | 'onChange' | 'onBlur'> {
   value?: string;
   onChange(event: { target: { value: string } }): void;
+  /** When both the field and its eye are left. Whoever stores the secret then may have nothing to show afterwards. */
+  onBlur?(): void;
 }
 
 /**
@@ -19,7 +21,7 @@ interface SecretInputProps extends Omit<ComponentProps<typeof Input>, 'value' | 
  * whatever `autoComplete` says, and offer to save what is typed. So this is a text field that holds only dots: they
  * are also all that can be copied or dragged out of it, and that a screen reader is told.
  */
-export function SecretInput({ value = '', onChange, ...inputProps }: SecretInputProps) {
+export function SecretInput({ value = '', onChange, onBlur, ...inputProps }: SecretInputProps) {
   const { t } = useTranslation();
   const [isShown, setShown] = useState(false);
   /** An input method loses its place when the text is changed under it. */
@@ -39,6 +41,13 @@ export function SecretInput({ value = '', onChange, ...inputProps }: SecretInput
     onChange({ target: { value: secret } });
   }
 
+  function leave({ currentTarget, relatedTarget }: FocusEvent<HTMLElement>): void {
+    const isInField = currentTarget.closest('.ant-input-affix-wrapper')?.contains(relatedTarget);
+    // Only the window was left, maybe to compare the secret with another one.
+    const isCompared = isShown && document.activeElement === currentTarget;
+    if (!isInField && !isCompared) onBlur?.();
+  }
+
   return (
     <Input
       {...inputProps}
@@ -56,10 +65,18 @@ export function SecretInput({ value = '', onChange, ...inputProps }: SecretInput
           label={t('common.show')}
           aria-pressed={isShown}
           disabled={inputProps.disabled}
-          onClick={() => setShown(!isShown)}
+          // The caret stays where it is, and some browsers would not tell that the eye was pressed.
+          onMouseDown={refuse}
+          onBlur={leave}
+          onClick={(event) => {
+            setShown(!isShown);
+            // It would call the keyboard into the field, where a second press of Space is typed.
+            event.stopPropagation();
+          }}
         />
       }
       onInput={({ currentTarget, nativeEvent }) => edit(currentTarget, nativeEvent.isComposing)}
+      onBlur={leave}
       onCompositionEnd={({ currentTarget }) => edit(currentTarget, false)}
     />
   );
