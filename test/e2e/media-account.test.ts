@@ -59,7 +59,9 @@ test('a picture whose answer is lost on the way to a paired browser is paid for 
   await page.getByRole('button', { name: 'Connect' }).click();
   await creditsOf(page).waitFor();
   await chooseMediaAssistant(page, 'image-studio');
-  await page.getByTestId('media-options').waitFor();
+  await page.getByTestId('media-options').click();
+  await page.getByRole('button', { name: '4:3' }).click();
+  await page.keyboard.press('Escape');
 
   const LOST = ['media.generate', 'media.jobs'];
   await page.route('**/api/remote/bridge', async (route) => {

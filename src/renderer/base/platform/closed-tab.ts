@@ -6,12 +6,13 @@ import { touchScreen } from './media-query.ts';
 const COPY_PREFIX = 'orvel.session.tab/';
 const TAB_KEY = 'orvel.tab';
 const QUEUE_PREFIX = 'conversation-command-queue/';
-/** All stores of written words. */
+/** All stores of written words, and of what they were to become. */
 const WRITTEN_KEYS = [
   'orvel.drafts',
   'orvel.home-chats',
   'orvel.kept-dictations',
   'orvel.media-drafts',
+  'orvel.media-options',
   'orvel.question-answers',
   'orvel.refusal-reasons',
 ] as const;

@@ -2,7 +2,7 @@ import type { MediaKind, MediaProfile, MediaRequest } from '../../../common/reco
 import { fieldsOf, textOf, textsOf } from '../../../common/values.ts';
 import { onSignOut } from '../../base/auth/session.ts';
 import { createWrittenStore } from '../../base/platform/written-store.ts';
-import { createStore, useStore } from '../../base/react/store.ts';
+import { useStore } from '../../base/react/store.ts';
 import { clamp } from '../../base/values/clamp.ts';
 import { getSendBoxDraft, updateSendBoxDraft, useSendBoxDraft } from '../composer/drafts.ts';
 
@@ -44,16 +44,25 @@ const IMAGE_OPTIONS: MediaOptions = {
   cameraFixed: false,
   referenceMode: AUTO,
 };
+const USUAL_OPTIONS: Record<MediaKind, MediaOptions> = {
+  image: IMAGE_OPTIONS,
+  video: { ...IMAGE_OPTIONS, ratio: '16:9', resolution: '720P' },
+};
+const REFERENCE_MODES = [AUTO, 'first_frame', 'first_last'] as const;
 
 // Both outlive the composer: for who leaves to add a model, and from the home page into the new conversation.
 const drafts = createWrittenStore<Record<string, StoredDraft>>('orvel.media-drafts', (left) =>
   Object.fromEntries(Object.entries(fieldsOf(left)).map(([key, draft]) => [key, readDraft(key, draft)])),
 );
-const options = createStore<Record<MediaKind, MediaOptions>>({
-  image: IMAGE_OPTIONS,
-  video: { ...IMAGE_OPTIONS, ratio: '16:9', resolution: '720P' },
+// An order whose answer was lost is known again by them, and paid for once.
+const options = createWrittenStore<Record<MediaKind, MediaOptions>>('orvel.media-options', (left) => ({
+  image: readOptions(fieldsOf(left).image, USUAL_OPTIONS.image),
+  video: readOptions(fieldsOf(left).video, USUAL_OPTIONS.video),
+}));
+onSignOut(() => {
+  drafts.set({});
+  options.set(USUAL_OPTIONS);
 });
-onSignOut(() => drafts.set({}));
 
 function readDraft(key: string, value: unknown): StoredDraft {
   const { prompt, files, takenFiles, skillNames, outgoing } = fieldsOf(value);
@@ -66,6 +75,20 @@ function readDraft(key: string, value: unknown): StoredDraft {
     takenFiles: textsOf(takenFiles),
     skillNames: textsOf(skillNames),
     outgoing: typeof id === 'string' && typeof request === 'string' ? { id, request } : undefined,
+  };
+}
+
+function readOptions(value: unknown, usual: MediaOptions): MediaOptions {
+  const left = fieldsOf(value);
+  return {
+    profileId: textOf(left.profileId),
+    ratio: textOf(left.ratio) ?? usual.ratio,
+    resolution: textOf(left.resolution) ?? usual.resolution,
+    count: Number(left.count) || usual.count,
+    duration: Number(left.duration) || usual.duration,
+    generateAudio: left.generateAudio === true,
+    cameraFixed: left.cameraFixed === true,
+    referenceMode: REFERENCE_MODES.find((mode) => mode === left.referenceMode) ?? usual.referenceMode,
   };
 }
 
