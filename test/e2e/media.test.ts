@@ -100,8 +100,13 @@ test('a user adds a model, makes three pictures, looks at one, saves them and ed
 
   service.state.intercept = (_, response) =>
     Boolean(response.writeHead(400).end('{"error":{"message":"Not allowed"}}'));
+  await jobsIn(page, 'completed').getByRole('button', { name: 'Reference' }).first().click();
   await generate(page, 'Something else');
   await jobsIn(page, 'failed').getByText('The service answered 400: Not allowed').waitFor();
+  await prompt.fill('By day');
+  await jobsIn(page, 'failed').getByRole('button', { name: 'Edit and send again' }).dblclick();
+  assert.equal(await prompt.inputValue(), 'Something else\n\nBy day');
+  await page.getByTestId('media-composer').getByRole('button', { name: 'Image1', exact: true }).waitFor();
 
   await jobsIn(page, 'completed').getByRole('button', { name: 'Add to canvas' }).first().click();
   const canvas = page.frameLocator('iframe[title="Canvas"]');

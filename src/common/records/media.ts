@@ -84,6 +84,8 @@ export interface MediaJob {
   profileId: string;
   model: string;
   prompt: string;
+  /** The studio's copies of its references. */
+  files?: string[];
   ratio: string;
   resolution?: string;
   /** Seconds, of a video. */
@@ -95,6 +97,8 @@ export interface MediaJob {
   status: 'queued' | 'running' | 'completed' | 'failed' | 'interrupted';
   /** In the order of their arrival. */
   results: MediaResult[];
+  /** Something is left to order or to fetch. */
+  canResume?: boolean;
   error?: string;
   /** Only of a job that an agent started on the account. */
   managedBinding?: {

@@ -36,8 +36,12 @@ export interface StoredJob extends MediaJob {
 
 export type JobStore = Awaited<ReturnType<typeof openJobStore>>;
 
-export function describeJob({ options: { resolution, duration }, orders: _orders, ...job }: StoredJob): MediaJob {
-  return structuredClone({ ...job, resolution, duration });
+export function describeJob({ options, orders, ...job }: StoredJob): MediaJob {
+  const { files, resolution, duration } = options;
+  const isAllStored = orders.every(({ stage }) => stage === 'stored');
+  // A job whose results are all there, and which the full disk did not take, has yet to be called completed.
+  const canResume = isAllStored || orders.some((order) => order.stage === 'unsent' || mayArrive(order));
+  return structuredClone({ ...job, files, resolution, duration, canResume });
 }
 
 /** The order is paid for, and may still be fetched. */

@@ -126,16 +126,21 @@ const FAILURES = [
     words: /400: Not allowed/,
     isOrderedAgain: true,
   },
-  { name: 'a gateway that gives up', answer: reply({}, 504), words: /answered 504/ },
-  { name: 'a cut connection', answer: (response: ServerResponse) => response.destroy(), words: /did not answer/ },
-  { name: 'an answer without a result', answer: reply({ data: [] }), words: /without a result/ },
+  { name: 'a gateway that gives up', answer: reply({}, 504), words: /answered 504/, isLost: true },
+  {
+    name: 'a cut connection',
+    answer: (response: ServerResponse) => response.destroy(),
+    words: /did not answer/,
+    isLost: true,
+  },
+  { name: 'an answer without a result', answer: reply({ data: [] }), words: /without a result/, isLost: true },
   {
     name: 'a result that is no picture',
     answer: reply({ data: [{ b64_json: btoa('<html>') }] }),
     words: /is no image/,
   },
 ];
-for (const { name, answer, words, isOrderedAgain = false } of FAILURES) {
+for (const { name, answer, words, isOrderedAgain = false, isLost = false } of FAILURES) {
   test(`${name} fails its picture in words, and a resume ${isOrderedAgain ? 'orders' : 'does not order'} it again`, async (t) => {
     const { service, studio, start, ending } = await setUp(t);
     service.state.intercept = (_, response) => {
@@ -144,13 +149,28 @@ for (const { name, answer, words, isOrderedAgain = false } of FAILURES) {
       return true;
     };
     const job = await ending(await start({ count: 2 }));
-    assert.deepEqual([job.status, job.results.length], ['failed', 1]);
+    assert.deepEqual([job.status, job.results.length, job.canResume], ['failed', 1, !isLost]);
     assert.match(job.error ?? '', words);
 
     const resumed = await ending(await studio.resume(job.id));
     assert.deepEqual([resumed.status, service.orders.length], isOrderedAgain ? ['completed', 3] : ['failed', 2]);
   });
 }
+
+test('a picture that came while the disk took no more is there after a resume, and is not ordered again', async (t) => {
+  const { folder, service, studio, start, ending } = await setUp(t);
+  const list = join(folder, 'jobs.json');
+  service.state.intercept = () => {
+    rmSync(list);
+    writeFiles(list, { 'in-the-way': '' });
+    return false;
+  };
+  const job = await ending(await start());
+  assert.deepEqual([job.status, job.canResume], ['failed', true]);
+  rmSync(list, { recursive: true });
+  assert.equal((await ending(await studio.resume(job.id))).status, 'completed');
+  assert.equal(service.orders.length, 1);
+});
 
 for (const isAnnounced of [true, false]) {
   test(`a download of 2 GB, ${isAnnounced ? '' : 'un'}announced, is given up and leaves nothing`, async (t) => {

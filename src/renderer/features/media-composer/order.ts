@@ -4,7 +4,8 @@ import { fieldsOf, parseJson, textOf, textsOf } from '../../../common/values.ts'
 import { createStore, useStore } from '../../base/react/store.ts';
 import { unwrapBridgeResult } from '../../base/transport/bridge-result.ts';
 import { nameOrder } from '../../base/transport/name-order.ts';
-import { removeSentText } from '../composer/drafts.ts';
+import { removeSentText, restoreToDraft } from '../composer/drafts.ts';
+import { addReferences } from './composer/references.ts';
 import { changeMediaDraft, getMediaDraft } from './draft.ts';
 
 /** The names of the orders on their way, by their conversations. */
@@ -43,6 +44,15 @@ export function settleOrder(conversationId: string, jobs: readonly Pick<MediaJob
     outgoing: undefined,
   });
   stopWaiting(conversationId, outgoing.id);
+}
+
+/** Ahead of what the composer holds, since "Image1" in the words means the first of all references. */
+export function bringBackOrder(conversationId: string, { prompt, files = [] }: MediaJob): void {
+  const former = getMediaDraft(conversationId);
+  // After a double click the words are there already.
+  if (!`${former.prompt}\n`.startsWith(`${prompt}\n`)) restoreToDraft(conversationId, { input: prompt, files: [] });
+  changeMediaDraft(conversationId, { files });
+  addReferences(conversationId, former.files);
 }
 
 function stopWaiting(conversationId: string, id: string): void {

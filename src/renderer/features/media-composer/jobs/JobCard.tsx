@@ -1,4 +1,4 @@
-import { Download, FolderDown, Frame, RotateCw, Square } from 'lucide-react';
+import { Download, FolderDown, Frame, Pencil, RotateCw, Square } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { ipcBridge } from '../../../../common/api/ipc-bridge.ts';
 import { isJobBusy, type MediaJob } from '../../../../common/records/media.ts';
@@ -32,14 +32,19 @@ const SMALL = { type: 'text', size: 'small' } as const;
 interface Props {
   job: MediaJob;
   onReference(path: string): void;
+  /** Wants the words and references back in the composer. */
+  onEdit(): void;
   onChanged(): void;
 }
 
-export function JobCard({ job, onReference, onChanged }: Props) {
+export function JobCard({ job, onReference, onEdit, onChanged }: Props) {
   const { t, i18n } = useTranslation();
   const { id, kind, prompt, ratio, resolution, duration, estimatedCredits, status, results } = job;
   const { cancel, resume, download } = ipcBridge.mediaStudio;
   const isBusy = isJobBusy(job);
+  const isUnfinished = !isBusy && status !== 'completed';
+  const failure = job.error && describeMediaFailure(job.error);
+  const warning = isUnfinished && !job.canResume && t('settings.media.failures.maybeCharged');
   const paths = results.map(({ path }) => path);
   const [video] = kind === 'video' ? paths : [];
   const steer = (call: typeof cancel) =>
@@ -113,16 +118,22 @@ export function JobCard({ job, onReference, onChanged }: Props) {
           aria-label={prompt}
         />
       )}
-      {job.error && <FailureDetail text={`${t('settings.media.failed')}: ${describeMediaFailure(job.error)}`} />}
+      {failure && <FailureDetail text={`${t('settings.media.failed')}: ${failure}`} />}
+      {warning && warning !== failure && <FailureDetail text={warning} />}
       <div className={styles.actions}>
         {isBusy && (
           <Button {...SMALL} icon={<Square size={14} />} onClick={() => steer(cancel)}>
             {t('settings.canvas.stopGeneration')}
           </Button>
         )}
-        {!isBusy && status !== 'completed' && (
+        {isUnfinished && job.canResume && (
           <Button size="small" icon={<RotateCw size={14} />} onClick={() => steer(resume)}>
             {t('settings.media.resume')}
+          </Button>
+        )}
+        {isUnfinished && (
+          <Button {...SMALL} icon={<Pencil size={14} />} onClick={onEdit}>
+            {t('conversation.stream.retryEdit')}
           </Button>
         )}
         {video && isDesktopApp() && (

@@ -9,7 +9,7 @@ import { useMediaJobs } from '../../../state/media/jobs.ts';
 import { hasMediaStudio } from '../../../state/media/profiles.ts';
 import { PromptPanel } from '../composer/PromptPanel.tsx';
 import { addReferences } from '../composer/references.ts';
-import { orderMedia, settleOrder } from '../order.ts';
+import { bringBackOrder, orderMedia, settleOrder } from '../order.ts';
 import { JobCard } from './JobCard.tsx';
 import styles from './jobs.module.css';
 
@@ -22,6 +22,8 @@ export function MediaConversation({ kind, conversationId }: { kind: MediaKind; c
   const scroller = useRef<HTMLDivElement>(null);
 
   useEffect(() => settleOrder(conversationId, jobs ?? []), [conversationId, jobs]);
+
+  const focusComposer = () => eventBus.emit('sendbox.focus', conversationId);
 
   async function generate(request: MediaRequest): Promise<void> {
     await orderMedia(conversationId, request);
@@ -57,7 +59,11 @@ export function MediaConversation({ kind, conversationId }: { kind: MediaKind; c
                 job={job}
                 onReference={(path) => {
                   addReferences(conversationId, [path]);
-                  eventBus.emit('sendbox.focus', conversationId);
+                  focusComposer();
+                }}
+                onEdit={() => {
+                  bringBackOrder(conversationId, job);
+                  focusComposer();
                 }}
                 onChanged={refresh}
               />
