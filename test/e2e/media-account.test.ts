@@ -27,9 +27,8 @@ test('on the account the composer names the price, and orders nothing that the c
   await prompt.fill('A heron');
   await page.getByText('Estimated 4 credits').waitFor();
   await prompt.press('Enter');
-  await page
-    .locator('[data-testid="media-job"][data-status="completed"]', { hasText: 'Estimated 4 credits' })
-    .waitFor();
+  const made = page.locator('[data-testid="media-job"][data-status="completed"]');
+  await made.filter({ hasText: 'Used 4 credits' }).getByText('Purchased credits').waitFor();
 
   await chooseMediaAssistant(page, 'image-studio');
   await page.getByTestId('media-options').click();

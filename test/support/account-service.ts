@@ -91,13 +91,14 @@ export async function startAccountService() {
     return { ...tokens, user: { id: account.id, username: account.username } };
   }
 
-  function charge(account: Account, quota: number, title?: string, task_id?: string): void {
+  function charge(account: Account, quota: number, title?: string, task_id?: string) {
     if (balanceOf(account) < quota) throw new Refusal(402, 'orvel_credits_insufficient');
     const plan = account.subscriptions.find((one) => one.amount_total - one.amount_used >= quota);
     if (plan) plan.amount_used += quota;
     else account.quota -= quota;
     const source = plan ? 'plan' : 'wallet';
     account.usage.unshift({ id: randomUUID(), created_at: nowSeconds(), quota, title, task_id, source });
+    return { quota, source };
   }
 
   function redeem(account: Account, code = ''): void {
@@ -165,12 +166,12 @@ export async function startAccountService() {
       return { quota, affordable: balanceOf(account) >= quota };
     },
     'POST /v1/images/generations'(account, { model }) {
-      charge(account, PICTURE_QUOTA, model);
-      return { data: [{ b64_json: createPng(640, 480).toString('base64') }] };
+      const orvel_charge = charge(account, PICTURE_QUOTA, model);
+      return { orvel_charge, data: [{ b64_json: createPng(640, 480).toString('base64') }] };
     },
     'POST /v1/contents/generations/tasks'(account, { model }) {
-      charge(account, PICTURE_QUOTA, model);
-      return { id: `film-${account.usage.length}` };
+      const orvel_charge = charge(account, PICTURE_QUOTA, model);
+      return { orvel_charge, id: `film-${account.usage.length}` };
     },
     'GET /v1/contents/generations/tasks/:id': () => ({
       status: state.filming,

@@ -93,6 +93,9 @@ export interface MediaJob {
   count: number;
   /** What the account was told that it would cost. */
   estimatedCredits?: number;
+  /** What it has cost, and which balance has paid, once it is completed. Not every service tells. */
+  actualCredits?: number;
+  funding?: 'plan' | 'wallet';
   createdAt: number;
   status: 'queued' | 'running' | 'completed' | 'failed' | 'interrupted';
   /** In the order of their arrival. */

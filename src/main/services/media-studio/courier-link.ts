@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import { trustPeer } from '../../../common/bridge/endpoints.ts';
 import type { MediaKind } from '../../../common/records/media.ts';
 import { readJsonFile } from '../../base/files/json-file.ts';
-import type { Courier } from './jobs.ts';
+import type { Charge, Courier } from './jobs.ts';
 import type { KeyedProfile } from './profiles.ts';
 import type { Wish } from './template.ts';
 
@@ -31,12 +31,13 @@ export interface PlaceErrand extends ErrandFields {
 export type Errand = PlaceErrand | (ErrandFields & { left: Outcome });
 
 /** The service's task, or the result: its address or Base64 text, or the file that holds it. */
-export type Outcome =
+export type Outcome = { charge?: Charge | undefined } & (
   | { taskId: string }
   | { source: string }
   | { file: string }
   /** `isUnsent` when the service has surely not acted on the order, and takes it after `pauseMs` if that is told. */
-  | { failure: string; isUnsent: boolean; pauseMs?: number | undefined };
+  | { failure: string; isUnsent: boolean; pauseMs?: number | undefined }
+);
 
 /** A courier that waits for its errand. It goes without one when `send` is never called and the host ends. */
 export async function callCourier() {

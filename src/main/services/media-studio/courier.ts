@@ -51,7 +51,7 @@ async function fetchResult({ profile, kind, answerPath }: Errand, wanted: Outcom
     const stem = answerPath.replace(/\.json$/, '');
     const fetchOnce = async () => storeResult(stem, kind, await openResult(profile, source, signal));
     const { path: file } = await insist(fetchOnce, signal);
-    await (existsSync(answerPath) ? keep({ file }) : rm(file));
+    await (existsSync(answerPath) ? keep({ file, charge: wanted.charge }) : rm(file));
   } finally {
     clearInterval(watch);
   }

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { hasErrorCode, isRecord, parseJson, rootMessage } from '../../../common/values.ts';
 import { readBody } from '../../base/http/server.ts';
 import { translate } from '../../base/language/translator.ts';
+import type { Charge } from './jobs.ts';
 import type { Reference, ResultContent } from './media-files.ts';
 import type { KeyedProfile } from './profiles.ts';
 import { fillTemplate, type Wish } from './template.ts';
@@ -45,13 +46,14 @@ export async function placeOrder(
   wish: Wish,
   references: Reference[],
   signal?: AbortSignal,
-): Promise<{ taskId: string } | { source: string }> {
+): Promise<{ charge?: Charge | undefined } & ({ taskId: string } | { source: string })> {
   const isEdit = references.length > 0;
   const fields = fillTemplate(profile, wish, references);
   const body = isEdit && profile.protocol === 'openai' ? toForm(fields, references) : JSON.stringify(fields);
   const answer = await ask(profile, (isEdit && profile.editPath) || profile.createPath, signal, body);
   const taskId = profile.queryPath && readField(answer, TASK_ID_FIELD);
-  return taskId ? { taskId } : { source: requireResult(profile, answer) };
+  const charge = readCharge(answer);
+  return taskId ? { taskId, charge } : { source: requireResult(profile, answer), charge };
 }
 
 /** The task's result; nothing while it is at work. */
@@ -187,6 +189,13 @@ function toForm(fields: Record<string, unknown>, references: Reference[]): FormD
     form.append(references.length > 1 ? 'image[]' : 'image', file);
   }
   return form;
+}
+
+/** Only the account's service tells it. */
+function readCharge(answer: unknown): Charge | undefined {
+  const quota = Number(readField(answer, 'orvel_charge.quota'));
+  const source = readField(answer, 'orvel_charge.source');
+  return quota >= 0 ? { quota, source: source === 'plan' || source === 'wallet' ? source : undefined } : undefined;
 }
 
 function requireResult(profile: KeyedProfile, answer: unknown): string {

@@ -1,4 +1,5 @@
 import { basename, join } from 'node:path';
+import { QUOTA_PER_CREDIT } from '../../../common/api/account.ts';
 import { isJobBusy, type MediaJob, type MediaRequest } from '../../../common/records/media.ts';
 import { createSerialQueue } from '../../../common/serial-queue.ts';
 import { readJsonFile } from '../../base/files/json-file.ts';
@@ -26,22 +27,41 @@ export type Order =
   | { stage: 'accepted'; taskId: string }
   | { stage: 'ready'; url: string };
 
+/** What an order has cost the account. */
+export interface Charge {
+  quota: number;
+  source?: MediaJob['funding'];
+}
+
 export interface StoredJob extends MediaJob {
   /** `files` are copies among the assets. */
   options: Pick<MediaRequest, 'resolution' | 'duration' | 'generateAudio' | 'cameraFixed' | 'referenceMode'> & {
     files: string[];
   };
   orders: Order[];
+  /** By the index of their order, as far as the service has told them. */
+  charges?: Record<number, Charge>;
 }
 
 export type JobStore = Awaited<ReturnType<typeof openJobStore>>;
 
-export function describeJob({ options, orders, ...job }: StoredJob): MediaJob {
+export function describeJob({ options, orders, charges = {}, ...job }: StoredJob): MediaJob {
   const { files, resolution, duration } = options;
+  const isCompleted = job.status === 'completed';
+  // Results that are all there, in a job that is not completed: the disk was full.
   const isAllStored = orders.every(({ stage }) => stage === 'stored');
-  // A job whose results are all there, and which the full disk did not take, has yet to be called completed.
-  const canResume = isAllStored || orders.some((order) => order.stage === 'unsent' || mayArrive(order));
-  return structuredClone({ ...job, files, resolution, duration, canResume });
+  const isAnyLeft = isAllStored || orders.some((order) => order.stage === 'unsent' || mayArrive(order));
+  const canResume = !isCompleted && isAnyLeft;
+  // What fails later is refunded.
+  const cost = isCompleted ? sumUp(Object.values(charges), job.count) : undefined;
+  return structuredClone({ ...job, ...cost, files, resolution, duration, canResume });
+}
+
+function sumUp(charges: readonly Charge[], count: number): Pick<MediaJob, 'actualCredits' | 'funding'> | undefined {
+  if (charges.length < count) return undefined;
+  const [source, ...others] = new Set(charges.map((charge) => charge.source));
+  const quota = charges.reduce((sum, charge) => sum + charge.quota, 0);
+  return { actualCredits: quota / QUOTA_PER_CREDIT, funding: others.length > 0 ? undefined : source };
 }
 
 /** The order is paid for, and may still be fetched. */

@@ -105,6 +105,7 @@ export function createJobRunner(store: JobStore, resultsFolder: string, policy?:
       policy?.onOrderAnswered();
       // Nothing more is to come.
       if (!outcome) return advance({ stage: 'sent' });
+      if (outcome.charge) job.charges = { ...job.charges, [index]: outcome.charge };
       if ('file' in outcome) {
         await storeContent({ chunks: createReadStream(outcome.file), length: 0 });
         await rm(outcome.file);

@@ -157,6 +157,21 @@ for (const { name, answer, words, isOrderedAgain = false, isLost = false } of FA
   });
 }
 
+for (const { name, sources, cost } of [
+  { name: 'one balance has paid', sources: ['plan', 'plan'], cost: [8, 'plan'] },
+  { name: 'both balances have paid', sources: ['plan', 'wallet'], cost: [8, undefined] },
+  { name: 'the service has not told all of it', sources: ['plan'], cost: [undefined, undefined] },
+]) {
+  test(`a finished job shows what is known of its cost where ${name}`, async (t) => {
+    const { service, start, ending } = await setUp(t);
+    const data = [{ b64_json: createPng(1, 1).toString('base64') }];
+    const charges = sources.map((source) => ({ quota: 2_000, source }));
+    service.state.intercept = (_, response) => Boolean(reply({ data, orvel_charge: charges.shift() })(response));
+    const job = await ending(await start({ count: 2 }));
+    assert.deepEqual([job.actualCredits, job.funding], cost);
+  });
+}
+
 test('a picture that came while the disk took no more is there after a resume, and is not ordered again', async (t) => {
   const { folder, service, studio, start, ending } = await setUp(t);
   const list = join(folder, 'jobs.json');

@@ -39,7 +39,8 @@ interface Props {
 
 export function JobCard({ job, onReference, onEdit, onChanged }: Props) {
   const { t, i18n } = useTranslation();
-  const { id, kind, prompt, ratio, resolution, duration, estimatedCredits, status, results } = job;
+  const { id, kind, prompt, ratio, resolution, duration, actualCredits, funding, status, results } = job;
+  const credits = actualCredits ?? job.estimatedCredits;
   const { cancel, resume, download } = ipcBridge.mediaStudio;
   const isBusy = isJobBusy(job);
   const isUnfinished = !isBusy && status !== 'completed';
@@ -98,11 +99,14 @@ export function JobCard({ job, onReference, onEdit, onChanged }: Props) {
         <bdi>{ratio}</bdi>
         {resolution && <bdi>{resolution}</bdi>}
         {duration && <span>{t('settings.media.secondsLabel', { count: duration })}</span>}
-        {estimatedCredits !== undefined && (
+        {credits !== undefined && (
           <span>
-            {t('settings.media.estimatedCredits', { credits: formatCreditCount(estimatedCredits, i18n.language) })}
+            {t(`settings.media.${actualCredits === undefined ? 'estimated' : 'actual'}Credits`, {
+              credits: formatCreditCount(credits, i18n.language),
+            })}
           </span>
         )}
+        {funding && <span>{t(`settings.media.${funding}Funding`)}</span>}
         <span>{formatDateTime(job.createdAt, i18n.language, WHEN)}</span>
       </div>
       {slots.length > 0 && <ImageGenerationBlock slots={slots} />}
