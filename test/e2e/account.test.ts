@@ -253,6 +253,7 @@ test('a sign-in outlasts a restart and a service that is away, and what is being
   await waitForCredits(page, /^1,000·10credits/);
   await page.waitForURL(/section=credits/);
   await app.visit('/settings/account');
+  await page.getByText(`@ada · ID ${account.id} · Starter`).waitFor();
   await page.getByLabel('Signature').fill('Counts things');
   await button(page, 'Save changes').click();
   await waitFor('the profile', () => account.profile.signature === 'Counts things');

@@ -8,6 +8,7 @@ import { FailedState, Skeleton } from '../../base/widgets/states.tsx';
 import { CurrentSession } from '../../features/settings-frame/CurrentSession.tsx';
 import { SettingsPageWrapper } from '../../features/settings-frame/SettingsPageWrapper.tsx';
 import { describeAccountFailure } from './profile/failure.ts';
+import { Identity } from './profile/Identity.tsx';
 import { ProfileForm } from './profile/ProfileForm.tsx';
 
 /** The account edition's page under /settings/account. */
@@ -32,7 +33,12 @@ export function ProfilePage() {
         {remote && <Alert type="info" title={t('settings.account.errors.unavailable')} />}
         {!remote && !data && !error && <Skeleton rows={3} />}
         {hasFailed && <FailedState title={describeAccountFailure(t, data?.code)} onRetry={() => mutate()} />}
-        {data?.profile && <ProfileForm saved={data.profile} onSaved={(answer) => void mutate(answer, false)} />}
+        {data?.profile && (
+          <>
+            <Identity name={data.profile.displayName} />
+            <ProfileForm saved={data.profile} onSaved={(answer) => void mutate(answer, false)} />
+          </>
+        )}
       </Section>
       {!remote && (
         <Section title={t('settings.account.security')}>
