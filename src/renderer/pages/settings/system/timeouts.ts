@@ -41,11 +41,14 @@ export const PREVIEW_SIZE_LIMIT: Timeout = {
   description: 'settings.previewTextSizeLimitDesc',
   min: MIN_TEXT_SIZE_LIMIT_MB,
   max: MAX_TEXT_SIZE_LIMIT_MB,
-  step: 1,
+  step: 0.5,
   usual: clampTextSizeLimitMb(undefined),
 };
 
 /** Anything but a number, such as an emptied field, stands for the usual value. */
-export function clampTimeout({ min, max, usual }: Timeout, value: unknown): number {
-  return typeof value === 'number' && Number.isFinite(value) ? clamp(Math.round(value), min, max) : usual;
+export function clampTimeout({ min, max, step, usual }: Timeout, value: unknown): number {
+  if (typeof value !== 'number' || !Number.isFinite(value)) return usual;
+  // Any whole number may be typed, also between two steps.
+  const unit = Math.min(step, 1);
+  return clamp(Math.round(value / unit) * unit, min, max);
 }
