@@ -47,5 +47,6 @@ export function describeMediaFailure(error: unknown): string {
   if (managed) return i18n.t(`conversation.managedError.${managed.kind}.title`);
   if (!text.startsWith('PROMPT_')) return text;
   const key = TEXTS_OF_CODES[text];
-  return key ? i18n.t(`settings.media.${key}`) : `${i18n.t('settings.media.optimizationFailed')} (${text})`;
+  const detail = text.replace('PROMPT_HTTP_', 'HTTP ');
+  return key ? i18n.t(`settings.media.${key}`) : `${i18n.t('settings.media.optimizationFailed')} (${detail})`;
 }
