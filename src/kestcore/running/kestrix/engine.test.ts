@@ -228,6 +228,31 @@ test('a refusal that comes once and not for the length costs a chat nothing of i
   assert.match(JSON.stringify(session.sent()), /I am Ana.*Who am I/);
 });
 
+test('a gateway that refuses for a moment costs at most the answers of that moment a part of the chat', async () => {
+  const image = { type: 'image', mimeType: 'image/png', data: 'aW1hZ2U=' } as const;
+  const error = { status: 400, message: 'Upstream request failed' };
+  // The moment ends while it is tried what may have been meant: a picture, the message that failed, or the length.
+  for (const { refusalCount, noticeCount } of [
+    { refusalCount: 3, noticeCount: 0 },
+    { refusalCount: 4, noticeCount: 0 },
+    { refusalCount: 5, noticeCount: 1 },
+  ]) {
+    const session = await engine.open();
+    await session.prompt('I am Ana');
+    await session.prompt('I am 30');
+    session.stub.reply(...Array.from({ length: refusalCount }, () => ({ error })));
+    await assert.rejects(session.prompt([image, { type: 'text', text: 'This is my cat' }]));
+    await session.prompt('It is called Mo');
+    const notices = session.updates().filter(({ sessionUpdate }) => sessionUpdate === 'notice');
+    assert.equal(notices.length, noticeCount);
+
+    const resumed = await engine.open({ resume: session.sessionId });
+    await resumed.prompt('Who are we?');
+    assert.match(JSON.stringify(resumed.sent()), /I am Ana.*I am 30.*aW1hZ2U=.*my cat.*called Mo.*Who are we/);
+    assert.equal(resumed.stub.requests.length, 1);
+  }
+});
+
 for (const { server, error } of [
   { server: 'in its own words', error: 'Trying to keep the first 4161 tokens when context the overflows' },
   { server: 'in words that nobody knows', error: 'Nope' },
@@ -247,6 +272,7 @@ for (const { server, error } of [
       assert.equal(session.said(), 'Yes'.repeat(count));
     }
     assert.equal(session.updates().filter(({ sessionUpdate }) => sessionUpdate === 'notice').length, 1);
+    assert.ok(small.requests.length < 50, 'few messages need a search');
   });
 }
 

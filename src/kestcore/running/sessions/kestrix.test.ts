@@ -313,7 +313,10 @@ test('a conversation goes on after a picture or a text that the provider does no
   assert.match(lastRequestOf(stub), /My word is fig.*What is this.*no longer get it.*Say it in words/);
 
   assert.equal((await chat.talk('A forbidden text')).error?.code, INVALID_REQUEST);
-  assert.equal((await chat.talk('Another text')).text, 'Yes.');
+  // Until then, the refusals may have been the provider's bad moment.
+  for (const text of ['Another text', 'And one more', 'And the last']) {
+    assert.equal((await chat.talk(text)).text, 'Yes.');
+  }
   const requestCount = stub.requests.length;
   await chat.call('POST', '/runtime/restart');
   await chat.talk('Still there?');

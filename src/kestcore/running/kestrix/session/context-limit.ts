@@ -25,6 +25,8 @@ const USUAL_LIMIT = 200_000;
 const SHARE_AFTER_CUT = 0.4;
 /** Providers count a picture by its pixels, and its length tells nothing. */
 const PICTURE_WEIGHT = 'x'.repeat(6_000);
+/** No provider's bad moment lasts for so many answers. What was left out of each of them is then gone for good. */
+const GUESSES_TO_BELIEVE = 3;
 
 /** How much of the history the model no longer gets; see the entries "cut", "plain" and "left-out" of the journal. */
 interface Cut {
@@ -34,6 +36,8 @@ interface Cut {
   thoughtless: number;
   plain: number[];
   leftOut: number[];
+  /** It was taken after refusals that may have meant anything, also nothing but the provider's bad moment. */
+  isGuess?: boolean;
 }
 
 type Reason = 'tooLong' | 'tooManyBytes' | 'notTaken';
@@ -49,7 +53,8 @@ interface Placed {
  * finds it too long, which providers do not tell beforehand. A message that is too long by itself fails and is left out,
  * or every later one would fail too. The same goes for a message that the provider does not take, as for a picture of
  * too many pixels. But the cause may lie with the model, so such a message is kept until the next one fails with it and
- * is answered without it.
+ * is answered without it. Where nobody knows what a refusal meant, what was left out of one answer comes back with the
+ * next request. If that is refused, too, it goes on from there, so that the model still has its latest answers.
  */
 export async function askWithinContext<Answer>(
   journal: Journal,
@@ -57,7 +62,8 @@ export async function askWithinContext<Answer>(
   ask: (messages: ModelMessage[]) => Promise<Answer>,
   onShortened: () => Promise<void>,
 ): Promise<Answer> {
-  const { kept, cut: stored } = readHistory(journal.entries, name);
+  const { kept, cut: stored, guesses } = readHistory(journal.entries, name);
+  const guess = guesses.at(-1);
   const latest = journal.entries.findLast(({ type }) => type === 'size' || type === 'cut');
   const isOverLimit = latest?.type === 'size' && latest.tokens > (contextLimit || USUAL_LIMIT);
   const first = isOverLimit ? cutInTime(kept, stored) : stored;
@@ -72,24 +78,25 @@ export async function askWithinContext<Answer>(
     if (refused && !isWorthAsking(messages, refused, reasons)) continue;
     try {
       const answer = await ask(messages);
-      if (cut !== stored) {
-        const { plain, leftOut, ...counts } = cut;
+      const sameCount = guesses.filter((each) => leavesOutTheSame(each, cut)).length + 1;
+      if (cut.isGuess && sameCount < GUESSES_TO_BELIEVE) journal.append({ type: 'cut', ...cut });
+      else if (cut !== stored || guess) {
+        const { plain, leftOut, isGuess, ...counts } = cut;
         journal.append(
           { type: 'cut', ...counts },
           { type: 'plain', turns: plain },
           { type: 'left-out', turns: leftOut },
         );
-        const isShorter = cut.shortened + cut.skipped > stored.shortened + stored.skipped;
-        // With a small model it is so at every message, and the user has been told.
-        const isFirst = stored.shortened + stored.skipped === 0;
-        if (isFirst && (isShorter || reasons.some((reason) => reason !== 'notTaken'))) await onShortened();
       }
+      // With a small model it is so at every message, and the user has been told.
+      const isFirst = !isShorter(guess ?? stored);
+      if (isFirst && (isShorter(cut) || reasons.some((reason) => reason !== 'notTaken'))) await onShortened();
       return answer;
     } catch (error) {
       const reason = refusalOf(error);
       if (!reason) throw error;
       // What was too long may also hold a picture that is not taken, and the other way round.
-      if (reason !== reasons.at(-1)) cuts = cutsAfter(reason, kept, cut);
+      if (reason !== reasons.at(-1)) cuts = cutsAfter(reason, kept, cut, refused ? undefined : guess);
       reasons.push(reason);
       refusal = error;
       refused = messages;
@@ -100,10 +107,18 @@ export async function askWithinContext<Answer>(
   throw refusal;
 }
 
+function isShorter({ shortened, skipped }: Cut): boolean {
+  return shortened + skipped > 0;
+}
+
+function leavesOutTheSame(a: Cut, b: Cut): boolean {
+  return isDeepStrictEqual({ ...a, thoughtless: 0 }, { ...b, thoughtless: 0 });
+}
+
 function isWorthAsking(messages: ModelMessage[], refused: ModelMessage[], reasons: readonly Reason[]): boolean {
   // In a chat of short answers, the notes in their place are longer.
   if (reasons.at(-1) !== 'notTaken') return weigh(messages) < weigh(refused);
-  // Some providers refuse by chance, as when a model's call makes no sense, and what is cut would be gone for good.
+  // Some providers refuse by chance, as when a model's call makes no sense, and who knows less answers worse.
   const mayPass = reasons.length === 1 && refused.length > 1;
   return mayPass || !isDeepStrictEqual(messages, refused);
 }
@@ -123,7 +138,7 @@ function refusalOf(error: unknown): Reason | undefined {
 }
 
 /** Each goes further than the one that was refused. */
-function cutsAfter(reason: Reason, kept: readonly Placed[], refused: Cut): Generator<Cut, void> {
+function cutsAfter(reason: Reason, kept: readonly Placed[], refused: Cut, guess?: Cut): Generator<Cut, void> {
   const rest = kept.filter(({ turn }) => !refused.leftOut.includes(turn));
   switch (reason) {
     case 'tooLong':
@@ -131,7 +146,7 @@ function cutsAfter(reason: Reason, kept: readonly Placed[], refused: Cut): Gener
     case 'tooManyBytes':
       return cutsOfTheLarge(rest, refused);
     case 'notTaken':
-      return cutsOfTheRefused(rest, refused);
+      return cutsOfTheRefused(rest, refused, guess);
   }
 }
 
@@ -150,14 +165,16 @@ function* cutsOfTheLarge(kept: readonly Placed[], stored: Cut): Generator<Cut, v
 
 /**
  * Thoughts are missed least. In the middle of a turn they are the likely cause, then a picture that a tool gave;
- * else it is what a turn holds that never got an answer. What leaves the rest out for good is tried last.
+ * else it is what a turn holds that never got an answer. What leaves the rest out is tried last.
  */
-function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut): Generator<Cut> {
+function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut, guess?: Cut): Generator<Cut> {
   const earlier = earlierTurns(kept);
   const unanswered = findUnanswered(kept).filter((turn) => earlier.includes(turn));
   const before = { ...stored, thoughtless: Math.max(stored.thoughtless, startOfNewestTurn(kept)) };
   const withoutPictures = (turns: number[]) => ({ ...before, plain: [...new Set([...stored.plain, ...turns])] });
-  const cuts = [withoutPictures(unanswered), withoutPictures(earlier)];
+  // The pictures of answered turns come back by themselves.
+  const isGuess = kept.some(({ message, turn }) => unanswered.includes(turn) && hasImages(message)) || undefined;
+  const cuts = [withoutPictures(unanswered), withoutPictures(earlier)].map((cut) => ({ ...cut, isGuess }));
 
   const newest = kept.at(-1);
   if (newest?.message.role === 'tool') {
@@ -168,8 +185,12 @@ function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut): Generator<Cut>
     if (isPictured) yield withoutPictures([newest.turn]);
   }
   yield* cuts;
-  if (unanswered.length > 0) yield* cuts.map((cut) => ({ ...cut, leftOut: [...stored.leftOut, ...unanswered] }));
-  yield* cutsByHalves(kept, before);
+  if (unanswered.length > 0) {
+    yield* cuts.map((cut) => ({ ...cut, leftOut: [...stored.leftOut, ...unanswered], isGuess: true }));
+  }
+  const taken = { ...before, ...guess, thoughtless: before.thoughtless, isGuess: true };
+  if (guess) yield taken;
+  yield* cutsByHalves(kept, taken);
 }
 
 /** For a refusal of which nobody knows whether it means the length. Each leaves at most half, so they are few. */
@@ -272,7 +293,8 @@ export function findSpan(entries: readonly Entry[]): HistorySpan {
   return { cut: Math.max(shortened, skipped), newestStep: messages.findLastIndex(({ role }) => role !== 'tool') };
 }
 
-function readHistory(entries: readonly Entry[], modelName: string): { kept: Placed[]; cut: Cut } {
+/** The guesses are those since a request was last taken without one. */
+function readHistory(entries: readonly Entry[], modelName: string): { kept: Placed[]; cut: Cut; guesses: Cut[] } {
   const all: Placed[] = [];
   // Kimi learns from its own ids which tool was called.
   const giveIds = /kimi/i.test(modelName) ? (message: ModelMessage) => message : createCallIds();
@@ -282,12 +304,9 @@ function readHistory(entries: readonly Entry[], modelName: string): { kept: Plac
     if (entry.type === 'message') all.push({ message: giveIds(entry.message), index: all.length, turn });
   }
   const leftOut = new Set(entries.flatMap((entry) => (entry.type === 'left-out' ? entry.turns : [])));
-  const {
-    shortened = 0,
-    skipped = 0,
-    unseen = 0,
-    thoughtless = 0,
-  } = entries.findLast((entry) => entry.type === 'cut') ?? {};
+  const cuts = entries.filter((entry) => entry.type === 'cut');
+  const sure = cuts.findLastIndex(({ isGuess }) => !isGuess);
+  const { shortened = 0, skipped = 0, unseen = 0, thoughtless = 0 } = cuts[sure] ?? {};
   const [unanswered, newestTurn] = [findUnanswered(all), entries.findLastIndex(({ type }) => type === 'turn')];
   const inPlain = entries.flatMap((entry, place) =>
     entry.type === 'plain' ? entry.turns.filter((each) => place > newestTurn || unanswered.includes(each)) : [],
@@ -296,6 +315,7 @@ function readHistory(entries: readonly Entry[], modelName: string): { kept: Plac
   return {
     kept: all.filter((placed) => !leftOut.has(placed.turn)),
     cut: { shortened, skipped, unseen, thoughtless, plain, leftOut: [] },
+    guesses: cuts.slice(sure + 1).map(({ type, ...cut }) => ({ unseen, thoughtless, plain, leftOut: [], ...cut })),
   };
 }
 

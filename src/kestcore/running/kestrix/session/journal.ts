@@ -27,9 +27,19 @@ export type Entry =
   | { type: 'plain'; turns: number[] }
   /**
    * Of the session's first `shortened` messages the model gets only the beginnings; of the first `skipped` only the
-   * user's; of the first `unseen` no pictures; of the first `thoughtless` none of its thoughts.
+   * user's; of the first `unseen` no pictures; of the first `thoughtless` none of its thoughts. A guess held for one
+   * answer, and names the turns that this was given without, or without their pictures.
    */
-  | { type: 'cut'; shortened: number; skipped: number; unseen?: number; thoughtless?: number };
+  | {
+      type: 'cut';
+      shortened: number;
+      skipped: number;
+      unseen?: number;
+      thoughtless?: number;
+      isGuess?: boolean;
+      plain?: number[];
+      leftOut?: number[];
+    };
 
 export interface Journal {
   sessionId: string;
