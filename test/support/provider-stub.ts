@@ -127,10 +127,11 @@ async function streamReply(
   await reply.thinksUntil;
   clearInterval(pings);
   await reply.holdUntil;
-  if (reply.breaksOff) response.destroy();
+  if (reply.breaksOff === true) response.destroy();
   if (response.destroyed) return;
   for (const event of reply.streamError ? [api.interrupt(reply.streamError)] : rest) await send(event);
-  response.end(api === chat ? 'data: [DONE]\n\n' : '');
+  if (reply.breaksOff) response.destroy();
+  else response.end(api === chat ? 'data: [DONE]\n\n' : '');
 }
 
 /** Google tells in the body when to try again, the others in a header. A millisecond lets clients do so at once. */

@@ -6,6 +6,10 @@ import type { ModelProtocol } from './protocols.ts';
 /** Pictures come in Base64, and a streamed answer in some 300 bytes for each word. */
 const MAX_ANSWER_BYTES = 128 * 1024 * 1024;
 
+/** How a provider tells that the model has finished. In what the model itself says, quotes are escaped. */
+const FINISH = /"(finish_?reason": ?"\w|type": ?"(message_stop|response\.(completed|incomplete))")/gi;
+const MAX_FINISH_LENGTH = 40;
+
 interface ModelAddress {
   protocol: ModelProtocol;
   name: string;
@@ -26,7 +30,7 @@ export async function createLanguageModel(
   const settings = {
     baseURL: access.baseUrl,
     apiKey,
-    fetch: limitAnswers(MAX_ANSWER_BYTES, access.isFullUrl ? fetchFullUrl : undefined, {
+    fetch: limitAnswers(MAX_ANSWER_BYTES, endWholeAnswers(access.isFullUrl ? fetchFullUrl : fetch), {
       isStreamOneAnswer: true,
       onPiece,
     }),
@@ -46,6 +50,40 @@ export async function createLanguageModel(
     case 'gemini':
       return (await import('@ai-sdk/google')).createGoogle(settings)(access.name);
   }
+}
+
+/** Some servers drop the connection instead of ending it. A whole answer would count as broken, and be paid again. */
+function endWholeAnswers(send: typeof fetch): typeof fetch {
+  return async (address, request) => {
+    const response = await send(address, request);
+    const isStream = response.headers.get('content-type')?.startsWith('text/event-stream');
+    if (!response.body || !isStream) return response;
+
+    const reader = response.body.getReader();
+    let finishCount = 0;
+    let tail = '';
+    const stream = new ReadableStream<Uint8Array>({
+      async pull(controller) {
+        try {
+          const { value } = await reader.read();
+          if (!value) return controller.close();
+          const text = tail + new TextDecoder('latin1').decode(value);
+          const counted = text.replace(FINISH, () => {
+            finishCount += 1;
+            return '';
+          });
+          tail = counted.slice(-MAX_FINISH_LENGTH);
+          controller.enqueue(value);
+        } catch (error) {
+          // Some say it with every piece, as Google's older models do, and then it tells nothing.
+          if (finishCount !== 1) throw error;
+          controller.close();
+        }
+      },
+      cancel: (reason) => reader.cancel(reason),
+    });
+    return new Response(stream, response);
+  };
 }
 
 export function providerOptionsOf(access: ModelAddress, isReasoning: boolean): ProviderMetadata | undefined {

@@ -19,8 +19,8 @@ export interface StubReply {
   holdUntil?: Promise<unknown>;
   /** After the text there are only signs of life until this settles. */
   thinksUntil?: Promise<unknown>;
-  /** After the text the connection is cut. */
-  breaksOff?: boolean;
+  /** The connection is cut after the text, or after the whole answer. */
+  breaksOff?: boolean | 'at the end';
   /** After the text the stream brings this error. */
   streamError?: string;
   /** By default the caller may try again after a millisecond. A `body` takes the place of the official shape. */

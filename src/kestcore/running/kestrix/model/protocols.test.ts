@@ -6,6 +6,7 @@ import { priceForClaude } from '../../../../../test/support/claude-price.ts';
 import { startTestEngine } from '../../../../../test/support/kestrix-engine.ts';
 import { startProviderStub } from '../../../../../test/support/provider-stub.ts';
 import { PICTURE } from '../../../../../test/support/scripted-agent/samples.ts';
+import { startServer } from '../../../../../test/support/site.ts';
 import { createTemporaryFolder } from '../../../../../test/support/temporary-folder.ts';
 import { waitFor } from '../../../../../test/support/wait-for.ts';
 
@@ -68,7 +69,7 @@ for (const { protocol, name, effort } of MODELS) {
     }
   });
 
-  test(`with ${name} a turn outlasts an overload, a stream that breaks and a call that is cut`, async () => {
+  test(`with ${name} a turn outlasts an overload, a stream that breaks and a call that is cut, and pays a whole answer once`, async () => {
     const session = await engine.open({ protocol, model: name });
     const half = { name: 'WriteFile', input: '{"path":"a.txt","content":"half of' };
     session.stub.reply(
@@ -76,7 +77,7 @@ for (const { protocol, name, effort } of MODELS) {
       { streamError: 'Overloaded' },
       { text: 'One ', breaksOff: true },
       { text: 'two ', toolCalls: [READ, half], finishReason: 'length' },
-      { text: 'three' },
+      { text: 'three', breaksOff: 'at the end' },
     );
     await session.prompt('Count');
     assert.equal(session.said(), 'One two three');
@@ -101,6 +102,29 @@ for (const { protocol, name, effort } of MODELS) {
     assert.equal(faults.length, name === 'claude-opus-5-5' ? 2 : 0, faults.join('\n'));
   });
 }
+
+test('a stream that breaks off is a whole answer only where its provider has said so once, and not the model', async () => {
+  const say = (text: string, finishReason?: string) => ({
+    candidates: [{ content: { parts: [{ text }] }, finishReason }],
+  });
+  for (const { sent, requestCount } of [
+    { sent: [say('One '), say('two', 'STOP')], requestCount: 1 },
+    { sent: [say('{"finishReason":"STOP"}')], requestCount: 2 },
+    { sent: [say('One ', 'STOP'), say('two ', 'STOP')], requestCount: 2 },
+  ]) {
+    const session = await engine.open({ protocol: 'gemini', model: 'gemini-3-pro' });
+    let count = 0;
+    using gateway = await startServer((_, response) => {
+      count += 1;
+      response.writeHead(200, { 'content-type': 'text/event-stream' });
+      const events = count === 1 ? sent : [say('three', 'STOP')];
+      response.write(events.map((event) => `data: ${JSON.stringify(event)}\n\n`).join(''), () => response.destroy());
+    });
+    session.model.baseUrl = `http://127.0.0.1:${gateway.port}`;
+    await session.prompt('Count');
+    assert.equal(count, requestCount);
+  }
+});
 
 test('Claude reads from its cache what it has had, also after a step of many calls and behind a gateway', async () => {
   for (const protocol of ['anthropic', 'openai-compatible'] as const) {
