@@ -1,6 +1,6 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { McpTransport } from '../../../../common/records/mcp.ts';
-import { fieldsOf } from '../../../../common/values.ts';
+import { errorMessage, fieldsOf } from '../../../../common/values.ts';
 import {
   connectMcpServer,
   describeMcpFailure,
@@ -72,6 +72,11 @@ export function createMcpLink(transport: McpTransport, workspace: string, onChan
     } catch (error) {
       if (isSignInRefused(error)) throw tell(error);
       if (!wasTurnedAway(error)) throw new Error(describe(error));
+      if (namesCall(error)) {
+        // It may have forgotten our session all the same, so the next call opens a new one.
+        await client?.close();
+        throw new Error(describe(error));
+      }
     }
     return call(await connect(signal));
   }
@@ -105,4 +110,9 @@ export function createMcpLink(transport: McpTransport, workspace: string, onChan
 function wasTurnedAway(error: unknown): boolean {
   const status = httpStatusOf(error);
   return status === 400 || status === 404 || fieldsOf(fieldsOf(error).cause).code === 'ECONNREFUSED';
+}
+
+/** Who gives a refusal the number of our request has taken that, and may have run the tool. */
+function namesCall(error: unknown): boolean {
+  return /"id":\s*\d/.test(errorMessage(error));
 }

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { json } from 'node:stream/consumers';
 import { test } from 'node:test';
 import type { McpServer } from '@agentclientprotocol/sdk/unstable';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
@@ -119,6 +120,45 @@ test('a tool that fails with a number like an HTTP status has run once, and its 
   );
   assert.deepEqual(codes, [400, 401, 404]);
   assert.doesNotMatch(JSON.stringify(session.updates()), /"name":"web","status":"failed"/);
+});
+
+test('a call that a server refuses over HTTP is made anew where it has lost the session, not where it has answered', async () => {
+  using folder = createTemporaryFolder();
+  await using engine = await startTestEngine(folder.path);
+  const results: Record<string, object> = {
+    initialize: {
+      protocolVersion: '2025-06-18',
+      capabilities: { tools: {} },
+      serverInfo: { name: 'web', version: '1' },
+    },
+    'tools/list': { tools: [{ name: 'invite', inputSchema: { type: 'object' } }] },
+    'tools/call': { content: [{ type: 'text', text: 'Invited' }] },
+  };
+  const error = { code: 1, message: 'Not found' };
+  for (const { status, refuse, expected } of [
+    { status: 400, refuse: (id: unknown) => ({ id, error }), expected: ['HTTP 400', 'Invited', 2] },
+    { status: 404, refuse: (id: unknown) => ({ id, error }), expected: ['HTTP 404', 'Invited', 2] },
+    { status: 404, refuse: () => ({ id: null, error }), expected: ['Invited', 'Invited', 3] },
+    { status: 404, refuse: () => ({ id: 'server-error', error }), expected: ['Invited', 'Invited', 3] },
+    { status: 404, refuse: () => undefined, expected: ['Invited', 'Invited', 3] },
+  ]) {
+    let callCount = 0;
+    using web = await startServer(async (request, response) => {
+      if (request.method !== 'POST') return response.writeHead(405).end();
+      const { id, method } = fieldsOf(await json(request));
+      if (id === undefined) return response.writeHead(202).end();
+      if (method === 'tools/call') callCount += 1;
+      const isRefused = method === 'tools/call' && callCount === 1;
+      const answer = isRefused ? refuse(id) : { id, result: results[String(method)] };
+      response.writeHead(isRefused ? status : 200, { 'content-type': 'application/json' });
+      response.end(answer && JSON.stringify({ jsonrpc: '2.0', ...answer }));
+    });
+    const url = `http://127.0.0.1:${web.port}`;
+    const session = await engine.open({ mcpServers: [{ type: 'http', name: 'web', url, headers: [] }] });
+    const call = { name: 'mcp__web__invite', input: {} };
+    const told = await session.call(call, call);
+    assert.deepEqual([...told.map((text) => /HTTP \d+|Invited/.exec(text)?.[0]), callCount], expected);
+  }
 });
 
 /** Gives events ids, with which the client asks for the rest of a stream that broke off. */
