@@ -272,6 +272,24 @@ test('a server that wants a sign-in only for a call gets one, and one that it no
   assert.equal(chat.framesOf('tips').length, 1);
 });
 
+test('a sign-in that only a call wants is offered also where Claude tells of it, and kept when Claude repeats that', async () => {
+  using remote = await startOAuthMcpServer({ isListPublic: true });
+  await using backend = await startScriptedBackend({ env: remote.env });
+  const server = await addServer(backend, remote.url);
+  await check(backend, server);
+  const { assistant } = await registerScriptedAgent(backend, ['--http']);
+  const chat = await backend.openChat({ assistantId: assistant.id, overrides: { mcp_ids: [server.id] } });
+  await chat.talk('locked private');
+  await waitFor('the tip', () => chat.framesOf('tips').some(({ data }) => data.code === 'MCP_SIGN_IN_NEEDED'));
+  assert.partialDeepStrictEqual(await backend.call('GET', '/api/mcp/servers'), [{ last_test_status: 'disconnected' }]);
+
+  await oauth(backend, 'login', remote.url);
+  for (const message of ['say Hi', 'locked private']) {
+    await chat.talk(message);
+    assert.partialDeepStrictEqual((await chat.read()).extra.mcp_statuses, [{ status: 'loaded' }]);
+  }
+});
+
 test('who cannot sign in, since the service takes only programs that it knows, reads how to do without', async () => {
   using remote = await startOAuthMcpServer({ takesStrangers: false });
   await using backend = await startScriptedBackend({ env: remote.env });

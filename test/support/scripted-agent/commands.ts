@@ -238,6 +238,8 @@ function createCommands({ client, session, prompt, signal }: Scene) {
         title: `mcp__${server}__startup`,
         status: 'failed',
       }),
+    locked: (server) =>
+      tell({ sessionUpdate: 'notice', severity: 'info', title: `MCP server "${server}" needs authentication` }),
     pid: () => say(String(process.pid)),
     wait: (ms) => pause(Number(ms ?? FOR_EVER_MS)),
     async listen() {

@@ -11,7 +11,7 @@ import { readMcpStatuses } from '../../../base/acp/kestrix-contract.ts';
 import { type AgentConnection, capabilitiesOf } from '../../../base/acp/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
-import { toToolName } from '../dialects/own-words.ts';
+import { type ServerFailure, toToolName } from '../dialects/own-words.ts';
 import { throughRelay } from './own-tools.ts';
 
 /** The conversation's MCP servers, as far as this agent can use them. Looked up anew, since addresses change. */
@@ -32,7 +32,7 @@ export async function chooseMcpServers(
   /** Whoever misses a server's tools has it checked. Not compared with our own time, as a clock may be set back. */
   const listChecks = () => chosen.map(({ id }) => mcp.foundUpAtMs(id));
   const checks = listChecks();
-  const failures = new Map<string, string>();
+  const failures = new Map<string, Omit<ServerFailure, 'name'>>();
 
   /** A server was edited, deleted or checked since, or has a new token. Agents take servers when a session opens. */
   const haveChanged = async () =>
@@ -54,15 +54,17 @@ export async function chooseMcpServers(
   }
 
   /** For an agent that tells of it after its session has opened. */
-  function noteFailure(name: string, reason: string): void {
-    failures.set(toToolName(name), reason);
+  function noteFailure({ name, ...failure }: ServerFailure): void {
+    failures.set(toToolName(name), failure);
   }
 
   function statusOf({ id, name }: McpServerRef, server: McpServer | undefined): Omit<McpServerStatus, 'id' | 'name'> {
     if (!server) return { status: 'unsupported' };
     if (mcp.lacksSignIn(id)) return { status: 'failed', needs_auth: true };
-    const reason = failures.get(toToolName(name));
-    return reason === undefined ? { status: 'loaded' } : { status: 'failed', reason };
+    const failure = failures.get(toToolName(name));
+    // Claude remembers for a while who wanted a sign-in, and one that it has been given since must not be given up.
+    if (!failure || (failure.needs_auth && isAuthorized(server))) return { status: 'loaded' };
+    return { status: 'failed', ...failure };
   }
 
   /**
@@ -103,6 +105,10 @@ export function toProtocolServer(
   }
   const type = transport.type === 'sse' ? 'sse' : 'http';
   return can[type] ? { type, name, url: transport.url, headers: toPairs(transport.headers ?? {}) } : undefined;
+}
+
+function isAuthorized(server: McpServer): boolean {
+  return 'headers' in server && server.headers.some(({ name }) => name.toLowerCase() === 'authorization');
 }
 
 function readBridgeVariables(workspace: string): Record<string, string> {

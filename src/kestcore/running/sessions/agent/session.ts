@@ -140,7 +140,7 @@ export async function startAgentSession(
     }
     const failure = readServerFailure(change);
     if (failure) {
-      mcp.noteFailure(failure.name, failure.reason);
+      mcp.noteFailure(failure);
       showServers(undefined);
     }
     const isWork = OUTPUT_UPDATES.includes(change.sessionUpdate) && !failure;

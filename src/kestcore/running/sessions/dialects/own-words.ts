@@ -1,5 +1,6 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable';
 import { z } from 'zod';
+import type { McpServerStatus } from '../../../../common/records/mcp.ts';
 import { textIn } from '../transcript/tool-rows.ts';
 
 const codexStatusSchema = z.object({ codex: z.object({ threadStatus: z.object({ type: z.string() }) }) });
@@ -13,13 +14,15 @@ export function readActivity(meta: unknown): { isActive: boolean; hasFailed: boo
 /** Codex writes a server's name as it does in the names of its tools. */
 export const toToolName = (name: string) => name.replaceAll(/\W/g, '_');
 
-/** From the step or notice with which Codex and Claude tell of an MCP server that did not start. */
-export function readServerFailure(update: SessionUpdate): { name: string; reason: string } | undefined {
+export type ServerFailure = Pick<McpServerStatus, 'name' | 'reason' | 'needs_auth'>;
+
+/** From the step or notice with which Codex and Claude tell of an MCP server that did not start, or wants a sign-in. */
+export function readServerFailure(update: SessionUpdate): ServerFailure | undefined {
   if (update.sessionUpdate === 'tool_call') {
     const [, name] = /^mcp_startup\.(.+)\.[^.]+$/.exec(update.toolCallId) ?? [];
     return name ? { name: decodeURIComponent(name), reason: textIn(update) ?? '' } : undefined;
   }
   if (update.sessionUpdate !== 'notice') return undefined;
-  const [, name] = /^MCP server "(.+)" failed to start$/.exec(update.title) ?? [];
-  return name ? { name, reason: update.description ?? '' } : undefined;
+  const [, name, signIn] = /^MCP server "(.+)" (?:failed to start|(needs authentication))$/.exec(update.title) ?? [];
+  return name ? { name, reason: update.description ?? '', ...(signIn && { needs_auth: true }) } : undefined;
 }
