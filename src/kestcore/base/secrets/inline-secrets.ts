@@ -1,4 +1,4 @@
-import { isMasked } from './service.ts';
+import { isMasked, type SealedValues } from './service.ts';
 
 /** Gives what is to stand in the place of a secret. `name` stays the same when other arguments come or go. */
 export type ReplaceSecret = (value: string, name: string) => string;
@@ -51,6 +51,28 @@ export function replaceNamedInAddress(url: string, replace: ReplaceSecret): stri
   return replaceNamed(url, numbering(replace));
 }
 
+/** Gives stored secrets the names that they have among edited `values`, in which masks stand for them. */
+export function followMasks(values: Record<string, string>, stored: SealedValues): SealedValues {
+  const followed = Object.keys(values).flatMap((name) => {
+    const kept = stored[findFormerName(name, values, stored) ?? ''];
+    return kept ? [[name, kept] as const] : [];
+  });
+  return Object.fromEntries(followed);
+}
+
+/** The numbers of a repeated flag shift when one goes or comes, so its secrets are known by their masks. */
+function findFormerName(name: string, values: Record<string, string>, stored: SealedValues): string | undefined {
+  const isOfFlag = (other: string) => withoutNumber(other) === withoutNumber(name);
+  const [now, before] = [Object.keys(values).filter(isOfFlag), Object.keys(stored).filter(isOfFlag)];
+  const alikeNow = now.filter((other) => values[other] === values[name]);
+  const alikeBefore = before.filter((other) => stored[other]?.mask === values[name]);
+  if (alikeBefore.length === 1) return alikeBefore[0];
+  // All short secrets have the same mask.
+  if (alikeBefore.length === alikeNow.length) return alikeBefore[alikeNow.indexOf(name)];
+  // Then one was typed anew. Where one has gone instead, nobody can tell which, and the others are asked for.
+  return now.length === before.length ? name : undefined;
+}
+
 function replaceInText(text: string, replace: ReplaceSecret): string {
   return replaceNamed(
     text.replace(URL_PATH_PART, (part) => (looksLikeKey(part) ? replace(part, 'path') : part)),
@@ -71,6 +93,8 @@ function looksLikeKey(word: string): boolean {
   // Names have digits too, but neither in several places nor among letters of both cases.
   return runs.some((run) => /\d\D+\d\D+\d/.test(run) || [/\d/, /[a-z]/, /[A-Z]/].every((kind) => kind.test(run)));
 }
+
+const withoutNumber = (name: string) => name.replace(/ \(\d+\)$/, '');
 
 /** A flag may come twice. The blank also keeps these names apart from those of variables and headers. */
 function numbering(replace: ReplaceSecret): ReplaceSecret {

@@ -100,6 +100,38 @@ test('a command written in one line is masked too, and a new secret clears the l
   assert.equal(await statusAfter({ transport: { ...transport, env: { KEY: 'new' } } }), undefined);
 });
 
+test('when one of several keys after the same flag goes or comes, the others stay what they are', async () => {
+  await using backend = await startTestBackend();
+  const launch = (keys: readonly string[]) => {
+    const transport = { type: 'stdio', command: 'npx', args: keys.flatMap((key) => ['--key', key]) };
+    return { transport, original_json: JSON.stringify({ mcpServers: { a: transport } }) };
+  };
+  const readKeys = ({ transport }: McpServer) =>
+    'args' in transport ? transport.args.filter((arg) => arg !== '--key') : [];
+  const long = [TOKEN, PLACED_KEY];
+  const short = ['anna', 'bert'];
+  // A number stands for what is shown of that key.
+  for (const { keys, edited, isRefused = false } of [
+    { keys: long, edited: [1] },
+    { keys: long, edited: [1, 0] },
+    { keys: long, edited: ['new', 0, 1] },
+    { keys: short, edited: ['new', 0, 1] },
+    { keys: short, edited: [0, 'new'] },
+    // Both look the same, so it may be either.
+    { keys: short, edited: [1], isRefused: true },
+  ]) {
+    const server = await backend.call<McpServer>('POST', PATH, { name: 'a', ...launch(keys) });
+    const fillIn = (known: string[]) => edited.map((key) => (typeof key === 'number' ? (known[key] ?? '') : key));
+    const saving = backend.call('PUT', `${PATH}/${server.id}`, launch(fillIn(readKeys(server))));
+    await (isRefused ? assert.rejects(saving, /Enter it again/) : saving);
+    const { transport, original_json } = launch(isRefused ? keys : fillIn([...keys]));
+    const [saved] = await backend.asHost.call<McpServer[]>('GET', PATH);
+    assert.partialDeepStrictEqual(saved, { transport });
+    assert.deepEqual(JSON.parse(saved?.original_json ?? ''), JSON.parse(original_json));
+    await backend.call('DELETE', `${PATH}/${server.id}`);
+  }
+});
+
 test('secrets that only the configuration text holds are kept as well, and shown only on request', async () => {
   await using backend = await startTestBackend();
   const launch = { command: 'run', args: `--token=${TOKEN}`, env: { KEY: TOKEN }, oauth: { clientSecret: TOKEN } };

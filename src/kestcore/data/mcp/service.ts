@@ -4,6 +4,7 @@ import type { McpConnectionTest, McpServer, McpServerRef, McpTransport } from '.
 import type { Database } from '../../base/database/database.ts';
 import { ApiError } from '../../base/errors.ts';
 import { createListeners } from '../../base/listeners.ts';
+import { followMasks } from '../../base/secrets/inline-secrets.ts';
 import { isMasked, maskVariables, openVariables, type Secrets, sealVariables } from '../../base/secrets/service.ts';
 import { testConnection } from './connection-test.ts';
 import { grantAddressOf, type McpSignIns } from './oauth/service.ts';
@@ -94,7 +95,7 @@ export function createMcpService(
 
   function seal(transport: McpTransport, configuration: string, former?: StoredServer) {
     const values = { ...secretsOfConfiguration(configuration), ...secretsOf(transport) };
-    const sealed = sealVariables(secrets, values, former?.sealed);
+    const sealed = sealVariables(secrets, values, former && followMasks(values, former.sealed));
     const original_json = maskConfiguration(configuration);
     return { transport: withSecrets(transport, maskVariables(sealed)), original_json, sealed };
   }
