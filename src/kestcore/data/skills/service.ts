@@ -66,7 +66,10 @@ export function createSkillService(database: Database, dataDir: string, builtinF
         const copy = join(copiesOf(conversationId), basename(skill.folder));
         if (skill.source === 'builtin' || existsSync(copy)) continue;
         // Users link their skills here; a copy of the link would keep nothing.
-        await shelf.put(copy, (fresh) => cp(realpathSync(skill.folder), fresh, COPYING));
+        const source = realpathSync(skill.folder);
+        // `cp` takes many seconds for thousands of files, but `cpSync` holds up everybody while a linked drive is slow.
+        const copyFolder = source === skill.folder ? cpSync : cp;
+        await shelf.put(copy, async (fresh) => copyFolder(source, fresh, COPYING));
       }
     });
   }
