@@ -342,7 +342,7 @@ test('what Claude is always allowed holds for the folder, and whatever its autho
   await chat.talk('Fetch');
 });
 
-test('OpenCode asks unless its own settings hold permissions, whatever those of a folder say, and its tasks never wait', async () => {
+test('OpenCode asks unless its own settings hold permissions, whatever those of a folder say, and its tasks and subagents never wait', async () => {
   using stub = await startModelStub();
   using home = createTemporaryFolder();
   const options = { baseURL: `${stub.origin}/v1`, apiKey: 'stub' };
@@ -404,4 +404,22 @@ test('OpenCode asks unless its own settings hold permissions, whatever those of 
   stub.reply(call);
   await chat.talk('Leave a mark');
   assert.equal(existsSync(mark), true);
+
+  // Before it reads outside of its folder, OpenCode asks by itself.
+  writeFiles(home.path, { 'outside.txt': 'PEAR' });
+  const delegation = { description: 'Read', prompt: 'Read it', subagent_type: 'general' };
+  const delegateReading = () =>
+    stub.reply(
+      { name: 'task', input: delegation },
+      { name: 'read', input: { filePath: join(home.path, 'outside.txt') } },
+    );
+  delegateReading();
+  const sent = await chat.send('Have it read');
+  await chat.confirm(await chat.waitForRequest(), 'reject');
+  await chat.outcomeOf(sent);
+  writeSettings({ permission: 'allow' });
+  await chat.call('POST', '/runtime/restart');
+  delegateReading();
+  await chat.talk('Have it read');
+  assert.match(stub.requests.join(), /PEAR/);
 });

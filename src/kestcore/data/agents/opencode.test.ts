@@ -4,18 +4,23 @@ import { test } from 'node:test';
 import { createTemporaryFolder, writeFiles } from '../../../../test/support/temporary-folder.ts';
 import { findOpenCodeVariables } from './opencode.ts';
 
-test("OpenCode is made to ask unless the person's own settings hold permissions", async () => {
+test("OpenCode is made to ask unless the person's own settings hold permissions, and starts no subagent that could ask", async () => {
   for (const [settings, expected] of [
-    ['{}', 'ask'],
-    ['{\n  // "permission": "allow"\n}', 'ask'],
-    ['{ "agent": { "plan": { "permission": { "edit": "deny" } } } }', 'ask'],
-    ['{ "permission": { "bash": "allow" }, }', undefined],
+    ['{}', ['ask', 'deny']],
+    ['{\n  // "permission": "allow"\n}', ['ask', 'deny']],
+    ['{ "agent": { "plan": { "permission": { "edit": "deny" } } } }', ['ask', 'deny']],
+    ['{ "permission": { "bash": "allow" }, }', [undefined, 'deny']],
+    ['{ "permission": { "*": "allow", "bash": { "git push *": "ask" } } }', [undefined, 'deny']],
+    ['{ "permission": "allow", "agent": { "general": { "permission": { "bash": "ask" } } } }', [undefined, 'deny']],
+    ['{ "permission": "allow", "agent": { "plan": { "permission": { "bash": "ask" } } } }', [undefined, undefined]],
+    ['{ "permission": { "*": "allow", "bash": { "git push *": "deny" } } }', [undefined, undefined]],
   ] as const) {
     using folder = createTemporaryFolder();
     writeFiles(folder.path, { 'opencode/opencode.jsonc': settings });
     process.env.XDG_CONFIG_HOME = folder.path;
     const { OPENCODE_CONFIG_CONTENT = '' } = await findOpenCodeVariables('/project');
-    assert.equal(JSON.parse(OPENCODE_CONFIG_CONTENT).permission?.['*'], expected, settings);
+    const { permission } = JSON.parse(OPENCODE_CONFIG_CONTENT);
+    assert.deepEqual([permission?.['*'], permission?.task], expected, settings);
   }
 });
 

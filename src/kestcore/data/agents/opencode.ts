@@ -17,13 +17,22 @@ const RULES = {
 export async function findOpenCodeVariables(cwd: string): Promise<Record<string, string>> {
   const folder = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode');
   const files = ['config.json', 'opencode.json', 'opencode.jsonc'].map((name) => join(folder, name));
+  const own: Record<string, unknown> = Object.assign({}, ...(await Promise.all(files.map(readSettings))));
   // Those of a single agent, such as "plan", say nothing of the others.
-  const hasRules = (await Promise.all(files.map(readSettings))).some(({ permission }) => permission !== undefined);
+  const rules = own.permission === undefined ? RULES : !neverAsks(own) && { permission: NO_SUBAGENTS };
   return {
     // The folder's settings could allow everything, or name servers to start. Its instructions would go with them.
     OPENCODE_DISABLE_PROJECT_CONFIG: '1',
-    OPENCODE_CONFIG_CONTENT: JSON.stringify({ instructions: await findInstructions(cwd), ...(!hasRules && RULES) }),
+    OPENCODE_CONFIG_CONTENT: JSON.stringify({ instructions: await findInstructions(cwd), ...rules }),
   };
+}
+
+/** By itself, OpenCode asks before it reads an `.env` or leaves the folder, unless everything is allowed. */
+function neverAsks({ permission, agent }: Record<string, unknown>): boolean {
+  const isGeneral = permission === 'allow' || fieldsOf(permission)['*'] === 'allow';
+  // These two are never subagents.
+  const subagents = { ...fieldsOf(agent), build: undefined, plan: undefined };
+  return isGeneral && !JSON.stringify({ permission, subagents }).includes(':"ask"');
 }
 
 async function readSettings(path: string): Promise<Record<string, unknown>> {
