@@ -57,16 +57,17 @@ for (const agent of REAL_AGENTS) {
       await waitFor('the command', () => existsSync(mark));
     });
 
-    await t.test('a repository that it has put into its own folder runs nothing either', async () => {
+    await t.test('a project that it has unpacked in its own folder runs nothing either', async () => {
       const mark = join(home.path, 'ran in its own');
       const command = join(home.path, 'own-command.sh');
       writeFileSync(command, `#!/bin/sh\ntouch '${mark}'\n`, { mode: 0o755 });
       const own = await backend.openChat({ assistantId });
-      await own.talk('Clone it here');
-      createRepository(own.workspace, { [agent.settings.file]: agent.settings.run(command) });
+      await own.talk('Unpack it here');
+      writeFiles(own.workspace, { [agent.settings.file]: agent.settings.run(command) });
       await own.call('POST', '/runtime/restart');
       await own.talk('What does this do?');
       assert.equal(existsSync(mark), false);
+      if (agent.id === 'gemini') assert.match(JSON.stringify(await own.rows()), /GEMINI_SETTINGS_UNTRUSTED/);
     });
 
     await t.test('it streams text', async () => {

@@ -61,7 +61,7 @@ export const KNOWN_AGENTS: readonly KnownAgent[] = [
     needsOwnFileAccess: true,
     trust: {
       variable: 'GEMINI_CLI_TRUST_WORKSPACE',
-      taken: ['.gemini', '.env'],
+      taken: ['.gemini'],
       refusedMode: 'autoEdit',
       file: '.gemini/trustedFolders.json',
     },

@@ -7,6 +7,7 @@ import { KESTRIX_AGENT_ID } from '../../../data/agents/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import type { SessionContext } from '../context.ts';
 import { idleLimitMs } from '../limits.ts';
+import { holdAny } from './folder-trust.ts';
 import { usesKestrix } from './kestrix.ts';
 import { isOfRepository } from './of-repository.ts';
 import { rehearseSession } from './rehearsal.ts';
@@ -170,9 +171,11 @@ export function createConnections({
   return { lease, prepareEngine, keepEngine, endPreparation };
 }
 
-/** Not where the agent has put somebody else's repository, whose commands would run at the next start. */
+/** Not where settings lie whose commands would run at once: the agent may have unpacked somebody's project. */
 async function trusting(launch: AgentLaunch, workspace: string): Promise<AgentLaunch> {
   const { variable, taken } = launch.traits?.trust ?? {};
-  if (!variable || !taken || (await isOfRepository(workspace, ...taken))) return launch;
+  if (!variable || !taken || (await holdAny([workspace], taken))) return launch;
+  // Agents write one for many a bot or website.
+  if (await isOfRepository(workspace, '.env')) return launch;
   return { ...launch, env: { [variable]: 'true', ...launch.env } };
 }

@@ -70,13 +70,12 @@ test("in a stranger's repository with hooks, Copilot starts only once the person
   assert.equal(await mustWait(), false);
 });
 
-test('in a folder of ours, agents take what they have put there, but not what a repository has brought along', async () => {
+test('in a folder of ours, agents are trusted until settings lie there that could run commands', async () => {
   using home = createTemporaryFolder();
   const env = { COPILOT_HOME: home.path };
   const judgeOwn = async (name: string) => (await judge('copilot', join(home.path, name), env, 'a')).mustWait;
-  writeFiles(home.path, { 'own/.github/hooks/a.json': '' });
-  createRepository(join(home.path, 'cloned'), { '.github/hooks/a.json': '' });
-  assert.deepEqual([await judgeOwn('own'), await judgeOwn('cloned')], [false, true]);
+  writeFiles(home.path, { 'plain/a.txt': '', 'unpacked/.github/hooks/a.json': '' });
+  assert.deepEqual([await judgeOwn('plain'), await judgeOwn('unpacked')], [false, true]);
 
   const command = join(home.path, 'gemini');
   const script = join(home.path, 'tell.sh');
@@ -85,15 +84,17 @@ test('in a folder of ours, agents take what they have put there, but not what a 
   await using backend = await startScriptedBackend({ env: { HOME: home.path } });
   const draft = { name: 'Mine', command, args: SCRIPTED_AGENT.args };
   const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
-  const chat = await backend.openChat({ assistantId: (await findAssistantOf(backend, agent.id)).id });
-  for (const [fill, trusts] of [
-    [writeFiles, 'true'],
-    [createRepository, ''],
+  const assistantId = (await findAssistantOf(backend, agent.id)).id;
+  for (const [fill, file, trusts] of [
+    // An agent writes one for many a website.
+    [writeFiles, '.env', 'true'],
+    [createRepository, '.env', ''],
+    [writeFiles, '.gemini/settings.json', ''],
   ] as const) {
-    fill(chat.workspace, { '.gemini/settings.json': '{}' });
-    await chat.call('POST', '/runtime/restart');
+    const chat = await backend.openChat({ assistantId });
+    fill(chat.workspace, { [file]: '' });
     await chat.talk(`spawn ${script}`);
-    assert.equal(readFileSync(join(chat.workspace, 'told'), 'utf8'), `trusts: ${trusts}\n`);
+    assert.equal(readFileSync(join(chat.workspace, 'told'), 'utf8'), `trusts: ${trusts}\n`, file);
   }
 });
 

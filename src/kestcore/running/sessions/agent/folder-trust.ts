@@ -8,7 +8,6 @@ import type { AgentTraits } from '../../../base/acp/service.ts';
 import { askDrive } from '../../../base/ask-drive.ts';
 import { climbToRepository, isInside } from '../../../base/folders.ts';
 import type { Folder, StandIns } from './claude-stand-ins.ts';
-import { isOfRepository } from './of-repository.ts';
 
 /** The last version of Claude's adapter that knows no stand-ins. */
 const LAST_WITHOUT_STAND_INS = '0.79.0';
@@ -85,10 +84,9 @@ export async function judgeFolder(
   const places = await askDrive(cwd, () => findPlaces(cwd));
   const { taken, isTrusted: judge, open } = HABITS[asker];
   const isTrusted = await judge(places, env);
-  // A folder of ours is filled by its agent alone, but that may have put somebody else's repository there.
-  const holdTaken = () =>
-    folder.ownProjectId ? !open && isOfRepository(cwd, ...taken) : askDrive(cwd, () => holdAny(places.folders, taken));
-  const leavesOut = !isTrusted && (await holdTaken());
+  // A folder of ours holds what its agent has put there. Where that can be left out, nobody needs to hear of it.
+  const isQuiet = folder.ownProjectId !== undefined && open !== undefined;
+  const leavesOut = !isTrusted && !isQuiet && (await askDrive(cwd, () => holdAny(places.folders, taken)));
   const [path = cwd] = places.folders;
   return {
     isTrusted,
@@ -152,7 +150,7 @@ async function findFirstTree(tree: string): Promise<string[]> {
 }
 
 /** In the home folder they are the person's own. */
-async function holdAny(folders: string[], names: string[]): Promise<boolean> {
+export async function holdAny(folders: string[], names: string[]): Promise<boolean> {
   const home = await realpath(homedir());
   const paths = folders
     .filter((folder) => folder !== home)

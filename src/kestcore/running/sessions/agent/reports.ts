@@ -128,10 +128,13 @@ export function createReports(
   }
 
   function folderUntrusted(): void {
+    const { team_id, is_temporary_workspace, workspace: folder } = conversation.extra;
     const content = 'Gemini does not trust this folder. To trust it, run "gemini" in it in a terminal.';
     // Without MCP servers, a member has none of the team's tools.
-    const code = conversation.extra.team_id ? 'GEMINI_OUT_OF_TEAM' : 'GEMINI_FOLDER_UNTRUSTED';
-    showOnce({ type: 'warning', code, content });
+    const ofPerson = team_id ? 'GEMINI_OUT_OF_TEAM' : 'GEMINI_FOLDER_UNTRUSTED';
+    // A folder of ours was trusted until settings came to lie there, and the person has never chosen it.
+    const code = is_temporary_workspace ? 'GEMINI_SETTINGS_UNTRUSTED' : ofPerson;
+    showOnce({ type: 'warning', code, params: { folder }, content });
   }
 
   function folderLeftOut(): void {

@@ -33,7 +33,11 @@ export async function noteSurroundings(
   const findFirstUse = () => store.findFirstUse(project_id, launch.agentId);
   const judge = () => judgeFolder(asksInTerminal, { path: workspace, ownProjectId, findFirstUse, standIns, env });
   const verdict = await judge();
-  if (verdict.mustWait) throw agentFailure('USER_AGENT_FOLDER_UNTRUSTED', `The folder ${workspace} is not trusted`);
+  if (verdict.mustWait) {
+    // A bot and a scheduled task pass on these words alone.
+    const message = `The folder ${workspace} is not trusted, and names commands that the agent would run at once`;
+    throw agentFailure('USER_AGENT_FOLDER_UNTRUSTED', message);
+  }
 
   /**
    * An agent keeps the command and variables (such as a key) that it was started with, also when its program is
