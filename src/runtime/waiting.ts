@@ -13,7 +13,7 @@ export async function withTimeout<Value>(work: Promise<Value>, timeoutMs: number
 }
 
 /** For changes of which no event tells. False when the time ran out. */
-export async function pollUntil(isDone: () => Promise<boolean>, timeoutMs: number): Promise<boolean> {
+export async function pollUntil(isDone: () => Promise<boolean | undefined>, timeoutMs: number): Promise<boolean> {
   const deadline = performance.now() + timeoutMs;
   while (!(await isDone())) {
     if (performance.now() > deadline) return false;

@@ -76,6 +76,15 @@ test('a new start script replaces the old one at the next load', async () => {
   assert.equal(opened.window.url, `${running.site.origin}/#/route`);
 });
 
+test('no way leads back to the page before a load', async () => {
+  await using opened = await running.openWindow();
+  // The browser refuses to forget it about every other time, at first.
+  for (let load = 1; load <= 10; load++) {
+    await opened.window.load(`/?${load}`);
+    await waitFor('the former page to be forgotten', async () => (await opened.evaluate('history.length')) === 1);
+  }
+});
+
 test('frames get neither the start script nor the binding, and other ports no cookie', async () => {
   const cookies: unknown[] = [];
   using foreign = await startServer((request, response) => {

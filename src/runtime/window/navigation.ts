@@ -3,7 +3,7 @@ import type { Emitter } from '../emitter.ts';
 import type { Site, WindowEvents } from '../types.ts';
 import { pollUntil } from '../waiting.ts';
 
-const FRAGMENT_TIMEOUT_MS = 2_000;
+const SETTLING_TIMEOUT_MS = 2_000;
 const EXTERNAL_PROTOCOLS = ['http:', 'https:', 'mailto:'];
 
 /** Loads pages of the site into a window, tells how that goes, and lets no other page in. */
@@ -25,6 +25,9 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
     if (isExternal) events.emit('external-link', address);
   }
 
+  /** A page is announced a moment before it takes this command. */
+  const forgetFormerPages = () => page.send('Page.resetNavigationHistory').then(() => true, ignoreIfGone);
+
   // The page itself can't tell a reload that begins in the browser from a close.
   page.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
     if (frameId === mainFrameId) isReloading = navigationType.startsWith('reload');
@@ -35,7 +38,7 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
     isShowingSite = false;
     if (frame.url === blankUrl) return;
     // Going back would lead to the blank page.
-    if (isLeaving) void page.send('Page.resetNavigationHistory').catch(ignoreIfGone);
+    if (isLeaving) void pollUntil(forgetFormerPages, SETTLING_TIMEOUT_MS);
     url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     isShowingSite = !frame.unreachableUrl;
     isLeaving = false;
@@ -76,7 +79,7 @@ export function createNavigation(page: Session, mainFrameId: string, site: Site,
     }
     // Only the fragment differed, so the page is still the old one.
     if (!loaderId) {
-      await pollUntil(async () => url === address, FRAGMENT_TIMEOUT_MS);
+      await pollUntil(async () => url === address, SETTLING_TIMEOUT_MS);
       await page.send('Page.reload', {});
     }
   }
