@@ -3,11 +3,14 @@ import { copyFile, mkdir, readdir, realpath, stat, unlink } from 'node:fs/promis
 import { basename, dirname, extname, join, resolve, sep } from 'node:path';
 import { hasErrorCode } from '../../../common/values.ts';
 
-/** Makes the path a folder. A link to something that exists is left alone; a file or a dangling link gives way. */
+/**
+ * Makes the path a folder; a file gives way. Throws on a link that leads nowhere: the disk with the data may only be away,
+ * and an empty folder in the link's place would pass for the loss of it all.
+ */
 export function ensureDirectory(path: string): void {
   const found = lookAt(path);
-  if (found?.isDirectory() || (found?.isSymbolicLink() && existsSync(path))) return;
-  if (found) rmSync(path);
+  if (found?.isSymbolicLink() && !existsSync(path)) throw new Error(`Startup directory is unavailable: ${path}`);
+  if (found?.isFile()) rmSync(path);
   mkdirSync(path, { recursive: true });
 }
 

@@ -23,13 +23,15 @@ function listPaths(node: TreeNode | null): string[] {
   return (node?.children ?? []).flatMap((child) => [child.relativePath, ...listPaths(child)]);
 }
 
-test('a file or a dangling link gives way to a folder; a link to a folder stays', (t) => {
+test('a file gives way to a folder; a link stays, also while its disk is away', (t) => {
   const at = createFiles(t, 'file', 'real/a');
-  symlinkSync(at('nowhere'), at('dangling'));
+  symlinkSync(at('disk/data'), at('away'));
   symlinkSync(at('real'), at('link'));
-  for (const name of ['file', 'dangling', 'link']) ensureDirectory(at(name));
-  assert.ok(lstatSync(at('file')).isDirectory() && lstatSync(at('dangling')).isDirectory());
-  assert.ok(lstatSync(at('link')).isSymbolicLink());
+  for (const name of ['file', 'link']) ensureDirectory(at(name));
+  assert.throws(() => ensureDirectory(at('away')), /unavailable: .*away$/);
+  assert.ok(lstatSync(at('file')).isDirectory());
+  assert.ok(lstatSync(at('away')).isSymbolicLink() && lstatSync(at('link')).isSymbolicLink());
+  assert.ok(!existsSync(at('disk')));
 });
 
 test('a folder is never copied into itself, not through a link either', async (t) => {
