@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
-import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { getInstallerLastFailureMarkerPath } from '../../src/main/services/updates/installer-marker.ts';
@@ -47,7 +47,14 @@ test('without the automatic path, the card leads from a failed installation to a
   using home = createTemporaryFolder();
   using feed = await startUpdateFeed();
   writeFiles(home.path, { [getInstallerLastFailureMarkerPath('.config')]: `\uFEFF${JSON.stringify(MARKER)}` });
-  await using app = await startApplication({ env: { ...feed.env, HOME: home.path, XDG_CONFIG_HOME: '' } });
+  // A desktop that shows folders, but has no program for installers.
+  const shown = join(home.path, 'shown');
+  for (const opener of ['xdg-open', 'gio']) {
+    const script = `#!/bin/sh\nfor target; do :; done\n[ -d "$target" ] && echo "$target" > '${shown}'\n`;
+    writeFileSync(join(home.path, opener), script, { mode: 0o755 });
+  }
+  const PATH = home.path + delimiter + process.env.PATH;
+  await using app = await startApplication({ env: { ...feed.env, HOME: home.path, XDG_CONFIG_HOME: '', PATH } });
   const { page } = app;
   const { card, see, click } = driveCard(page);
 
@@ -82,6 +89,10 @@ test('without the automatic path, the card leads from a failed installation to a
   await click('Download Now');
   await see('Download complete');
   assert.deepEqual(readFileSync(join(home.path, 'Downloads', INSTALLER_NAME)), INSTALLER);
+  await click('Restart Now');
+  await waitFor('the folder to be shown', () => existsSync(shown) && readFileSync(shown, 'utf8'));
+  assert.equal(readFileSync(shown, 'utf8'), `${join(home.path, 'Downloads')}\n`);
+  await see('Download complete');
 });
 
 test('a hand-over that fails says so, and brings the backend back on its port', NEEDS_DISPLAY, async () => {

@@ -1,12 +1,12 @@
 import { ipcBridge } from '../../../common/api/ipc-bridge.ts';
 import type { AutoUpdateStatus, ManualDownloadProgress, UpdateCheckResult } from '../../../common/records/update.ts';
-import { errorMessage } from '../../../common/values.ts';
 import { leaveApplication } from '../../base/forms/unsaved.ts';
 import { formatBytesPerSecond } from '../../base/language/format.ts';
 import { i18n } from '../../base/language/i18n.ts';
 import { readStored } from '../../base/platform/local-storage.ts';
 import { dispatchPageEvent, onPageEvent } from '../../base/platform/page-events.ts';
 import { createStore } from '../../base/react/store.ts';
+import { getErrorMessage } from '../../base/values/error-message.ts';
 import { generateId } from '../../base/values/id.ts';
 import { setUpdateBadgeState } from '../../state/updates/update-badge.ts';
 import { checkForAppUpdate } from './check.ts';
@@ -122,8 +122,13 @@ export function createUpdateController(fallbackVersion: string) {
 
   async function quitAndInstall(): Promise<void> {
     const { downloadPath } = store.get();
-    if (downloadPath) await showFailureOf(shell.openFile.invoke(downloadPath));
+    if (downloadPath) await showFailureOf(openInstaller(downloadPath));
     else await leaveApplication(install);
+  }
+
+  /** Where no program takes such a file, the person can still install it by hand. */
+  function openInstaller(path: string): Promise<void> {
+    return shell.openFile.invoke(path).catch(() => shell.showItemInFolder.invoke(path));
   }
 
   async function install(): Promise<void> {
@@ -137,7 +142,7 @@ export function createUpdateController(fallbackVersion: string) {
   }
 
   function showFailureOf(opening: Promise<void>): Promise<void> {
-    return opening.catch((error: unknown) => dispatch({ type: 'checkError', message: errorMessage(error) }));
+    return opening.catch((error: unknown) => dispatch({ type: 'checkError', message: getErrorMessage(error) }));
   }
 
   async function restoreDownloaded(): Promise<void> {
@@ -241,7 +246,7 @@ function toProgress(percent = 0, transferred = 0, total = 0, bytesPerSecond = 0)
 }
 
 function toRefusal(error: unknown) {
-  return { success: false, msg: errorMessage(error), data: undefined };
+  return { success: false, msg: getErrorMessage(error), data: undefined };
 }
 
 function warn(text: string): (error: unknown) => undefined {
