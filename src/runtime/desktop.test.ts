@@ -35,10 +35,15 @@ test('the browser opens no port, and ends with a killed application even while a
   await waitFor('the browser to end', () => listBrowser().length === 0);
 });
 
-test('what a page stores outlives a restart on another port', async () => {
+test('what a page stores outlives a restart on another port, below any name and with any locale', async (t) => {
+  const { LC_ALL = '' } = process.env;
+  t.after(() => {
+    process.env.LC_ALL = LC_ALL;
+  });
+  process.env.LC_ALL = 'xx_YY.UTF-8';
   using profile = createTemporaryFolder();
   for (const expected of [null, 'kept']) {
-    await using running = await startTestDesktop({ profileFolder: profile.path });
+    await using running = await startTestDesktop({ profileFolder: join(profile.path, 'Jürgen') });
     const { evaluate } = await running.openWindow();
     assert.equal(await evaluate(`localStorage.getItem('note')`), expected);
     await evaluate(`localStorage.note = 'kept'`);

@@ -8,6 +8,7 @@ import { hasErrorCode } from '../values.ts';
 import { withTimeout } from '../waiting.ts';
 import { type Connection, connectPipe, ignoreIfGone } from './connection.ts';
 import { parseGpuExit } from './gpu-exits.ts';
+import { getLocaleVariables } from './locale.ts';
 import { findProfileFolder, isProfileInUse, prepareProfile } from './profile.ts';
 
 const START_TIMEOUT_MS = 60_000;
@@ -88,6 +89,7 @@ async function launch(options: ChosenBrowser, args: string[]): Promise<Browser> 
 async function spawnBrowser(options: ChosenBrowser, args: string[]): Promise<Browser> {
   // In a group of its own, so that Control+C in a terminal reaches only the application, which then quits in order.
   const child = spawn(options.path, args, {
+    env: { ...process.env, ...getLocaleVariables() },
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     detached: process.platform !== 'win32',
   });
