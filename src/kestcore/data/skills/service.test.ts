@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { lstatSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startTestBackend } from '../../../../test/support/backend.ts';
@@ -59,4 +60,18 @@ test('a session gets the auto-injected skills that are not switched off, and the
       expected,
     );
   }
+});
+
+test("a conversation's copy of a skill keeps a link that leads nowhere, and so does a fork's", async () => {
+  using folder = createTemporaryFolder();
+  writeFiles(folder.path, { 'skills/own/SKILL.md': '---\n---\nOwn' });
+  symlinkSync('loop', join(folder.path, 'skills/own/loop'));
+  using cleanUp = new DisposableStack();
+  const database = openDatabase(folder.path, false);
+  cleanUp.defer(database.close);
+  const skills = createSkillService(database, folder.path);
+  await skills.keepCopies('a', ['own']);
+  skills.inheritCopies('a', 'b');
+  const [copy] = await skills.findAll('b', ['own']);
+  assert.ok(lstatSync(join(copy?.folder ?? '', 'loop')).isSymbolicLink());
 });

@@ -13,7 +13,8 @@ import { createImportHistory } from './store.ts';
 export type { Skill } from './reader.ts';
 
 const BUILTIN_FOLDER = join(import.meta.dirname, 'builtin');
-const COPYING = { recursive: true, mode: constants.COPYFILE_FICLONE };
+// Without a filter, `cpSync` ends the whole process at a folder or a link's target that it may not look at.
+const COPYING = { recursive: true, mode: constants.COPYFILE_FICLONE, filter: () => true };
 
 interface SkillChoice {
   /** Names of the optional skills that are switched on; unknown ones are passed over. */
