@@ -94,7 +94,7 @@ function looksLikeKey(word: string): boolean {
   return runs.some((run) => /\d\D+\d\D+\d/.test(run) || [/\d/, /[a-z]/, /[A-Z]/].every((kind) => kind.test(run)));
 }
 
-const withoutNumber = (name: string) => name.replace(/ \(\d+\)$/, '');
+const withoutNumber = (name: string) => name.replace(/\(\d+\)$/, '');
 
 /** A flag may come twice. The blank also keeps these names apart from those of variables and headers. */
 function numbering(replace: ReplaceSecret): ReplaceSecret {

@@ -132,6 +132,15 @@ test('when one of several keys after the same flag goes or comes, the others sta
   }
 });
 
+test('a key that a variable and an argument of the same name hold stays in one when the other goes', async () => {
+  await using backend = await startTestBackend();
+  const transport = { type: 'stdio', command: 'docker', args: ['run', '-e', `KEY=${TOKEN}`], env: { KEY: TOKEN } };
+  const server = await backend.call<McpServer>('POST', PATH, { name: 'a', transport });
+  await backend.call('PUT', `${PATH}/${server.id}`, { transport: { ...server.transport, env: {} } });
+  const [saved] = await backend.asHost.call<McpServer[]>('GET', PATH);
+  assert.deepEqual(saved?.transport, { ...transport, env: {} });
+});
+
 test('secrets that only the configuration text holds are kept as well, and shown only on request', async () => {
   await using backend = await startTestBackend();
   const launch = { command: 'run', args: `--token=${TOKEN}`, env: { KEY: TOKEN }, oauth: { clientSecret: TOKEN } };
