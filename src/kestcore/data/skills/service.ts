@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto';
-import { constants, cpSync, existsSync, realpathSync } from 'node:fs';
+import { constants, cpSync, existsSync, lstatSync, realpathSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import type { SkillImportResult, SkillInfo } from '../../../common/records/skill.ts';
@@ -67,10 +67,9 @@ export function createSkillService(database: Database, dataDir: string, builtinF
         const copy = join(copiesOf(conversationId), basename(skill.folder));
         if (skill.source === 'builtin' || existsSync(copy)) continue;
         // Users link their skills here; a copy of the link would keep nothing.
-        const source = realpathSync(skill.folder);
         // `cp` takes many seconds for thousands of files, but `cpSync` holds up everybody while a linked drive is slow.
-        const copyFolder = source === skill.folder ? cpSync : cp;
-        await shelf.put(copy, async (fresh) => copyFolder(source, fresh, COPYING));
+        const copyFolder = lstatSync(skill.folder).isSymbolicLink() ? cp : cpSync;
+        await shelf.put(copy, async (fresh) => copyFolder(realpathSync(skill.folder), fresh, COPYING));
       }
     });
   }
