@@ -270,9 +270,12 @@ for (const { server, error } of [
     for (let count = 1; count <= 20; count += 1) {
       await session.prompt(`${count} ${'quince '.repeat(270)}`);
       assert.equal(session.said(), 'Yes'.repeat(count));
+      assert.match(JSON.stringify(small.requests.at(-1)?.body.messages), new RegExp(`"${count - 1 || 1} quince`));
+      // By now the chat has just been shortened.
+      if (count === 7) await assert.rejects(session.prompt('quince '.repeat(2_400)));
     }
     assert.equal(session.updates().filter(({ sessionUpdate }) => sessionUpdate === 'notice').length, 1);
-    assert.ok(small.requests.length < 50, 'few messages need a search');
+    assert.ok(small.requests.length < 60, 'few messages need a search');
   });
 }
 

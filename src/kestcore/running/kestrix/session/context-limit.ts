@@ -173,7 +173,7 @@ function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut, guess?: Cut): G
   const before = { ...stored, thoughtless: Math.max(stored.thoughtless, startOfNewestTurn(kept)) };
   const withoutPictures = (turns: number[]) => ({ ...before, plain: [...new Set([...stored.plain, ...turns])] });
   // The pictures of answered turns come back by themselves.
-  const isGuess = kept.some(({ message, turn }) => unanswered.includes(turn) && hasImages(message)) || undefined;
+  const isGuess = stored.isGuess || kept.some(({ message, turn }) => unanswered.includes(turn) && hasImages(message));
   const cuts = [withoutPictures(unanswered), withoutPictures(earlier)].map((cut) => ({ ...cut, isGuess }));
 
   const newest = kept.at(-1);
@@ -188,9 +188,12 @@ function* cutsOfTheRefused(kept: readonly Placed[], stored: Cut, guess?: Cut): G
   if (unanswered.length > 0) {
     yield* cuts.map((cut) => ({ ...cut, leftOut: [...stored.leftOut, ...unanswered], isGuess: true }));
   }
-  const taken = { ...before, ...guess, thoughtless: before.thoughtless, isGuess: true };
-  if (guess) yield taken;
-  yield* cutsByHalves(kept, taken);
+  if (!guess) return yield* cutsByHalves(kept, { ...before, isGuess: true });
+
+  const taken = { ...guess, thoughtless: before.thoughtless };
+  yield taken;
+  // There may be more than one cause, as when a message fails while the chat is too long.
+  yield* cutsAfter('notTaken', kept, taken);
 }
 
 /** For a refusal of which nobody knows whether it means the length. Each leaves at most half, so they are few. */
