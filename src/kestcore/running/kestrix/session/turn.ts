@@ -25,7 +25,7 @@ const STOPPED_NOTE = '[This was stopped here. Go on with it only if the user ask
 const SHORTENED_NOTICE: SessionUpdate = {
   sessionUpdate: 'notice',
   severity: 'warning',
-  title: 'This conversation has grown long, so the model no longer gets all of its older parts.',
+  title: 'The model does not get all of the older parts of this conversation.',
   _meta: noticeMeta('CONTEXT_SHORTENED'),
 };
 
