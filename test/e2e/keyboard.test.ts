@@ -10,6 +10,7 @@ const { page } = app;
 const { view, panel, tab, button, openChat, openLink } = await drivePreview(app);
 const { input: text, messages } = view;
 const sidebar = page.locator('aside');
+const letter = panel.frameLocator('iframe:visible').locator('section.docx');
 
 async function openAndLeave(name: string | RegExp): Promise<void> {
   await page.getByRole('button', { name }).last().click();
@@ -24,7 +25,7 @@ const BETWEEN: Record<string, () => Promise<unknown>> = {
   'looks at the search': () => openAndLeave('Search messages'),
   'folds the teams': () => sidebar.getByRole('button', { name: 'Teams', exact: true }).dblclick(),
   'clicks beside all buttons': () => clickBeside(),
-  'clicks into a document': () => panel.frameLocator('iframe:visible').locator('section.docx').click(),
+  'clicks into a document': () => letter.click(),
 };
 const clickBeside = () => sidebar.click({ position: { x: 20, y: 500 } });
 
@@ -32,7 +33,7 @@ test('whoever does something with the mouse in the middle of a sentence goes on 
   const chat = await openChat({ 'report.docx': readSampleDocument('report.docx') });
   await chat.talk('say A reply to read');
   await openLink('report.docx');
-  await panel.frameLocator('iframe:visible').locator('section.docx').waitFor();
+  await letter.waitFor();
   for (const [what, act] of Object.entries(BETWEEN)) {
     await t.test(`who ${what}`, async () => {
       await text.fill('');
@@ -48,9 +49,8 @@ test('whoever does something with the mouse in the middle of a sentence goes on 
   }
   await t.test('who types into a document while the window is busy', async () => {
     await text.fill('this ');
-    const page = panel.frameLocator('iframe:visible').locator('section.docx');
-    await page.click();
-    await page.evaluate(() => {
+    await letter.click();
+    await letter.evaluate(() => {
       for (const key of 'and that') dispatchEvent(new KeyboardEvent('keydown', { key }));
     });
     await waitFor('the words', async () => (await text.inputValue()) === 'this and that');
@@ -65,18 +65,18 @@ test('an input method, which works only in a text, finds one after a click besid
 });
 
 test('a document that was clicked into keeps the keyboard, until a click beside it', async (t) => {
-  await openChat({ 'report.md': 'A line to read', 'short.pdf': readSampleDocument('short.pdf') });
+  await openChat({ 'report.md': 'A line to read', 'report.docx': readSampleDocument('report.docx') });
   await text.fill('Half of a');
   await text.dispatchEvent('compositionstart');
   const clickText = () => panel.getByText('A line to read').click();
-  const clickPage = () => panel.locator('iframe:visible').click();
+  const clickPage = () => letter.click();
   const clickBar = () => panel.getByTestId('preview-toolbar').click();
   const refresh = () => button('Refresh').click();
   for (const [what, name, ...clicks] of [
     ['its text', 'report.md', clickText],
     ['the bar above it', 'report.md', clickBar],
     ['a button, after its text', 'report.md', clickText, refresh],
-    ['a button, after its page', 'short.pdf', clickPage, refresh],
+    ['a button, after its page', 'report.docx', clickPage, refresh],
   ] as const) {
     await t.test(`a click on ${what}`, async () => {
       await openLink(name);
