@@ -4,7 +4,7 @@ import { ApiError } from '../../base/errors.ts';
 const UTF_8 = 'UTF-8';
 const WESTERN = 'Windows-1252';
 /** Texts of all languages hold names and words from Western Europe. */
-const WESTERN_NAMES = 'éáúóíöüäñèçåøëïôêâàæîãœßò';
+const WESTERN_NAMES = 'éáúóâíöüäñèçåøëïôêàæîãœßòû';
 /**
  * What languages have beyond the plain letters, the commonest first, by the encodings that spreadsheets and editors on
  * Windows still write. "è" in one is "č" in the next: only the letters beside it can tell.
@@ -26,12 +26,15 @@ const HANDICAP = 4;
 /** What is odder than this on average is in none of these languages. */
 const MAX_ODDNESS = 9;
 
-/**
- * As the commonest encoding shows them. A sign within a word is a letter in another encoding: "³" is "ł", but not in
- * "m³". And what stands in hardly any text is half of an Asian letter.
- */
-const LETTER_BEYOND_ASCII =
-  /[À-ÿ\x81\x83\x88\x8a\x8c-\x90\x98\x9a\x9c-\x9f¤¦¨¬¶¸]|(?<=[a-ln-zÀ-ÿ])[¹³º¾¿]|[£¥ª¯³¹º¼¾](?=[a-zÀ-ÿ])/gi;
+/** As the commonest encoding shows them. */
+const LETTERS_BEYOND_ASCII = [
+  /[À-ÖØ-öø-ÿ\x81\x83\x8a\x8c-\x90\x9a\x9c-\x9f]/,
+  // A sign is a letter in another encoding only within a word: "³" may be "ł", but not in "ft³", nor "£" in "£m".
+  /(?<=[a-zÀ-ÿ])[£¥ª¯³¹º¼¾¿](?=[a-zÀ-ÿ])/,
+  // Halves of Asian letters.
+  /[¢-¦¨ª¬¯-³µ¶¸-º¼-¾](?=[À-ÿ])|(?<=[\x80-\xff])[¤¦¨¬¶¸]/,
+];
+const LETTER_BEYOND_ASCII = new RegExp(LETTERS_BEYOND_ASCII.map(({ source }) => source).join('|'), 'gi');
 
 const ASIAN = ['CP932', 'CP949', 'GB18030', 'Big5'];
 /** Cyrillic, Greek, Hebrew and Arabic: no word of theirs holds a plain letter. */
@@ -123,8 +126,10 @@ async function guessLatin(letters: readonly string[]): Promise<string | undefine
   const bytes = Buffer.from(letters.join(''), 'latin1');
   let best = { encoding: WESTERN, oddness: Infinity };
   for (const [encoding, languages] of Object.entries(LANGUAGES)) {
+    const text = iconv.decode(bytes, encoding);
+    if (text.includes(DAMAGED_LETTER)) continue;
     // The small form of "İ" is an "i" with a sign of its own.
-    const small = [...iconv.decode(bytes, encoding).toLowerCase().replaceAll('i\u0307', 'i')];
+    const small = [...text.toLowerCase().replaceAll('i\u0307', 'i')];
     for (const language of languages) {
       const rate = (letter: string) => {
         const place = language.indexOf(letter);
@@ -135,5 +140,7 @@ async function guessLatin(letters: readonly string[]): Promise<string | undefine
       if (oddness < best.oddness) best = { encoding, oddness };
     }
   }
-  return best.oddness <= MAX_ODDNESS * letters.length ? best.encoding : undefined;
+  if (best.oddness > MAX_ODDNESS * letters.length) return undefined;
+  // Letters that are the same in both tell nothing, and only signs would change.
+  return iconv.decode(bytes, best.encoding) === letters.join('') ? WESTERN : best.encoding;
 }
