@@ -77,6 +77,10 @@ test('the card stores a key that nobody can read back, tries it, and keeps it fr
   await page.getByText('Enter the API key before testing').waitFor();
   const key = page.getByLabel('API Key');
   const eye = page.getByRole('button', { name: 'Show' });
+  await key.fill('typed as another page came');
+  await app.visit('/guid');
+  await waitFor('the key to be stored', async () => (await readStored()).openai.api_key !== '');
+  await app.visit('/settings/system');
   await key.fill(SPEECH_KEY);
   await eye.click();
   await page.keyboard.press('Tab');

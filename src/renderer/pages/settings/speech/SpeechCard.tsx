@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import {
   DEEPGRAM_STT_MODELS,
@@ -97,6 +97,10 @@ function SpeechFields({ stored }: { stored: SpeechToTextConfig }) {
       return void toastFailure()(error);
     }
   }
+
+  const leave = useEffectEvent(() => void (Object.keys(typed).length > 0 && save()));
+  // A notification or a key leads to another page while a field has the focus.
+  useEffect(() => () => leave(), []);
 
   function changeSource(next: SpeechSource): void {
     setSource(next);
