@@ -48,6 +48,8 @@ export function settleOrder(conversationId: string, jobs: readonly Pick<MediaJob
 
 /** Ahead of what the composer holds, since "Image1" in the words means the first of all references. */
 export function bringBackOrder(conversationId: string, { prompt, files = [] }: MediaJob): void {
+  // What is being ordered would stay behind these words, to be paid for again.
+  if (leavingStore.get()[conversationId]) return;
   const former = getMediaDraft(conversationId);
   // After a double click the words are there already.
   if (!`${former.prompt}\n`.startsWith(`${prompt}\n`)) restoreToDraft(conversationId, { input: prompt, files: [] });
