@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { updateAuth } from '../../base/auth/session.ts';
+import { updateAuth, wouldSignOutLoseWords } from '../../base/auth/session.ts';
 import { makeLocalFileRef, makeProjectFileRef, makeUploadFileRef } from '../../state/files/file-ref.ts';
 import { mergeSelectedFiles, toSelectedFileItems } from '../../state/files/selected-file.ts';
 import {
@@ -59,6 +59,16 @@ test('a draft outlives a lapsed session, but never reaches the next user', () =>
 
   updateAuth({ user: { id: 'bob' } });
   assert.equal(getSendBoxDraft('private').content, '');
+});
+
+test('a sign-out asks for a message on its way, too, and a closing tab leaves it to the next one', async () => {
+  const isSent = Promise.withResolvers<boolean>();
+  updateSendBoxDraft('leaving', () => ({ content: 'on its way' }));
+  const sending = sendNamed('leaving', getDraftMessage('leaving'), () => isSent.promise);
+  assert.equal(wouldSignOutLoseWords(), true);
+  isSent.resolve(true);
+  await sending;
+  assert.equal(wouldSignOutLoseWords(), false);
 });
 
 test('a message on its way is taken along from a chat that is gone, and does not come back there', async () => {

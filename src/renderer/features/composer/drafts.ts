@@ -64,7 +64,9 @@ onSignOut(
     drafts.set({});
   },
   () =>
-    Object.values(drafts.get()).some((draft) => draft.content.trim() || draft.atPath.length + draft.uploadFile.length),
+    Object.values(drafts.get())
+      .map((draft) => bringBackLeaving(draft))
+      .some((draft) => draft.content.trim() || draft.atPath.length + draft.uploadFile.length),
 );
 
 /** For when the next moment may be the window's last. */
