@@ -426,6 +426,7 @@ test('a message leaves the text with Enter, and only one that fails comes back, 
     const held = await interceptSend(word);
     await text.fill(`say ${word}`);
     await text.press('Enter');
+    await composer.getByText(`say ${word}`, { exact: true }).waitFor();
     await text.press('Enter');
     await text.press('Home');
     await text.pressSequentially('next');

@@ -508,6 +508,7 @@ for (const arrives of [true, false]) {
     await input.fill(text);
     await input.press('Enter');
     const path = await isOnItsWay.promise;
+    await page.getByPlaceholder(text, { exact: true }).waitFor();
     await page.reload();
     assert.equal(await input.inputValue(), '');
 

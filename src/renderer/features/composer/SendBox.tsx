@@ -13,7 +13,7 @@ import { useFileIntake } from '../../state/uploads/use-file-intake.ts';
 import { KeptDictations } from '../speech/KeptDictations.tsx';
 import { SpeechInput } from '../speech/SpeechInput.tsx';
 import { ComposerPanel, ComposerTextArea } from './ComposerPanel.tsx';
-import { appendDraftText } from './drafts.ts';
+import { appendDraftText, useSendBoxDraft } from './drafts.ts';
 import { ExportMenu } from './export/ExportMenu.tsx';
 import { useConversationExport } from './export/use-conversation-export.tsx';
 import { useMentions } from './mentions/use-mentions.tsx';
@@ -86,8 +86,9 @@ function Composer(props: SendBoxProps) {
 
   const hint = t(mentions.hintKey);
   const { placeholder = hint } = props;
+  const { leavingText } = useSendBoxDraft(conversationId);
   const showsHint = placeholder !== hint && !isCompact && !disabled;
-  const shownPlaceholder = showsHint ? `${placeholder}  ${hint}` : placeholder;
+  const shownPlaceholder = leavingText || (showsHint ? `${placeholder}  ${hint}` : placeholder);
 
   return (
     <ComposerPanel
@@ -125,7 +126,7 @@ function Composer(props: SendBoxProps) {
           disabled={disabled}
           aria-label={placeholder}
           // The drawn copy covers it. A screen reader reads it after the label, which it must not repeat.
-          placeholder={showsHint ? hint : placeholder}
+          placeholder={showsHint ? hint : shownPlaceholder}
           onKeyDown={onKeyDown}
           onChange={(event) => {
             exportFlow.close();

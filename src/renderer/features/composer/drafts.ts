@@ -128,7 +128,9 @@ export function useSendBoxDraft(conversationId: string) {
     }),
     [conversationId],
   );
-  return { ...draft, ...setters };
+  // For the place of the hint. Until the transcript has the message, it would look lost on a slow line.
+  const leavingText = draft.leaving?.at(-1)?.content;
+  return { ...draft, ...setters, leavingText };
 }
 
 /**

@@ -32,11 +32,11 @@ export function GuidText({ chatId, choices, onBuiltinCommand, onSend }: GuidText
   const textArea = useRef<HTMLTextAreaElement>(null);
   const { t } = useTranslation();
   const isMobile = useIsMobile();
-  const { content: input, setContent: setInput } = useSendBoxDraft(chatId);
+  const { content: input, setContent: setInput, leavingText } = useSendBoxDraft(chatId);
   const { textProps } = useComposerFocus({ conversationId: chatId, onChange: setInput }, textArea, isMobile);
   const placeholder = t('conversation.welcome.placeholder');
   const typed = useTypewriterPlaceholder(placeholder);
-  const isBeingTyped = typed !== '' && typed !== placeholder;
+  const isBeingTyped = typed !== '' && typed !== placeholder && !leavingText;
 
   const slashMenu = useSlashCommandMenu({
     input,
@@ -79,7 +79,7 @@ export function GuidText({ chatId, choices, onBuiltinCommand, onSend }: GuidText
           maxRows={isMobile ? 8 : 12}
           spellCheck={false}
           aria-label={placeholder}
-          placeholder={placeholder}
+          placeholder={leavingText || placeholder}
           data-testid="guid-input"
           value={input}
           onChange={(event) => setInput(event.target.value)}
