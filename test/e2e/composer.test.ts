@@ -444,6 +444,18 @@ test('a message leaves the text with Enter, and only one that fails comes back, 
     return localStorage.getItem('orvel.drafts');
   });
   assert.match(saved ?? '', /"leaving":\[{"content":"say at once"/);
+
+  // Nor would it stand in the Draft box alone.
+  await composer.locator('[aria-busy][aria-label^=Send]').waitFor({ state: 'detached' });
+  await text.fill('for later');
+  const left = await text.evaluate(async (area) => {
+    const isQueued = () => Object.values(localStorage).some((value) => value.includes('"input":"for later"'));
+    area.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey: true, bubbles: true, cancelable: true }));
+    do await new Promise((resolve) => setTimeout(resolve));
+    while (!isQueued());
+    return localStorage.getItem('orvel.drafts');
+  });
+  assert.doesNotMatch(left ?? '', /for later/);
 });
 
 test('a message whose answer is lost runs once, also when it is sent again after an outage or a reload', async () => {

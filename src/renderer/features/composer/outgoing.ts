@@ -42,6 +42,8 @@ export async function sendNamed(
       updateSendBoxDraft(conversationId, (draft) =>
         isSent ? { leaving: leaving.filter((one) => one !== message) } : bringBackLeaving(draft, [message]),
       );
+      // The Draft box, too, has saved at once what it took.
+      saveDrafts();
     }
   }
 }
