@@ -515,7 +515,8 @@ test('what follows by Enter while a message is on its way leaves after it, into 
     await held.waitForArrival();
     await text.pressSequentially('second');
     await text.press(key);
-    await text.pressSequentially(' third');
+    await text.pressSequentially('third');
+    assert.equal(await text.inputValue(), 'second\nthird');
     held.release('deliver');
     await waitForText('third');
   }

@@ -77,9 +77,16 @@ export function useSubmit(props: SendBoxProps) {
 
   const findQuestion = (text: string) => (props.enableBtw ? parseSideQuestion(text) : undefined);
 
+  function waitForFormer(isDraft: boolean): void {
+    const text = value.trimEnd();
+    setNext({ text, isDraft });
+    // What is typed from now on must not run into it.
+    if (text) onChange(`${text}\n`);
+  }
+
   function submit(): void {
     if (isUploading) toast.info(t('common.fileAttach.uploading'));
-    if (isOpen && isSubmitting) setNext({ text: value, isDraft: false });
+    if (isOpen && isSubmitting) waitForFormer(false);
     if (isReady) submitText(value);
   }
 
@@ -91,7 +98,7 @@ export function useSubmit(props: SendBoxProps) {
   }
 
   function addToDraft(): void {
-    if (isOpen && isSubmitting) setNext({ text: value, isDraft: true });
+    if (isOpen && isSubmitting) waitForFormer(true);
     if (isReady && value.trim()) saveAsDraft(value);
   }
 
