@@ -316,7 +316,8 @@ test('two windows that change different parts of one list or record both win', a
   await speech(second).waitFor();
   await speech(first).click();
   await first.getByLabel(/^API Key/).fill('sk-of-the-first-window');
-  await first.getByLabel(/^API Key/).press('Tab');
+  // Past the eye, with which the key can still be looked at.
+  for (const _ of ['field', 'eye']) await first.keyboard.press('Tab');
   const readKey = async () => readSpeechConfig((await readSettings())[SPEECH_SETTING]).openai.api_key;
   await waitFor('the key', readKey);
   await second.getByLabel(/^API Key/).waitFor();
