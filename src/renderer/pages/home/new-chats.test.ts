@@ -128,6 +128,17 @@ test('what could not leave is offered until somebody has seen it', () => {
   assert.deepEqual(read(), { ...NEW, others: ['abc', 'next'] });
 });
 
+test('an example that could not leave is offered, too', () => {
+  open();
+  replaceText('Explain this', []);
+  send();
+  const id = getShownId();
+  open();
+  refuseChat(id);
+  open();
+  assert.deepEqual(read(), { ...NEW, others: ['abc', 'Explain this'] });
+});
+
 test('the next visit begins another chat once the conversation exists', () => {
   const id = getShownId();
   beginChat(id);

@@ -204,9 +204,9 @@ export function renewChat(chat: NewChat): NewChat {
   return { ...chat, id };
 }
 
-/** The message could not leave, and the chat is as before Enter. */
+/** The message could not leave, and the chat is as before Enter. Whoever has sent a prefill has made it their own. */
 export function refuseChat(id: string): void {
-  changeChat(id, () => ({ sent: undefined, isUnseen: newChats.get().shown.id !== id }));
+  changeChat(id, () => ({ sent: undefined, prefill: undefined, isUnseen: newChats.get().shown.id !== id }));
 }
 
 /**
