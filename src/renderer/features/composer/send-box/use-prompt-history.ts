@@ -27,7 +27,7 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
     const isFree = value === '' || value === getSendBoxDraft(conversationId).shelved?.content;
     if (isFree && !isRecalling && bringBackShelved(conversationId) && value === '') {
       putBackAt.current = performance.now();
-      // The Enter that has sent a prompt is up by now.
+      // The Enter that has sent a prompt may be up already. Held down, it sends nothing more.
       if (lastKey.current !== 'Enter') heldKey.current = lastKey.current;
       addEventListener('keyup', () => (heldKey.current = undefined), { once: true });
     }
