@@ -189,6 +189,32 @@ async function recordVideo(): Promise<number[]> {
   return [...new Uint8Array(await new Blob(pieces).arrayBuffer())];
 }
 
+test('the words for a picture outlive new ones, though the page was reloaded before it knew of their chat', async () => {
+  using service = await startMediaService();
+  await using app = await startApplication();
+  const { page } = app;
+  const prompt = page.getByTestId('media-prompt');
+  await callHost(page, 'media.saveProfile', service.profile('image'));
+  await chooseMediaAssistant(page, 'image-studio');
+  const isMade = Promise.withResolvers<void>();
+  await page.route('**/api/conversations', async (route) => {
+    if (route.request().method() !== 'POST') return route.continue();
+    await app.backend.call('POST', '/api/conversations', route.request().postDataJSON());
+    isMade.resolve();
+  });
+  await generate(page, 'A heron');
+  await isMade.promise;
+  await page.reload();
+  await page.unroute('**/api/conversations');
+  for (const words of ['A text between', '']) {
+    await chooseMediaAssistant(page, 'image-studio');
+    await waitFor('an empty composer', async () => (await prompt.inputValue()) === '');
+    await prompt.fill(words);
+  }
+  await page.locator('.orvel-history-row', { hasText: 'A heron' }).click();
+  await waitFor('the words', async () => (await prompt.inputValue()) === 'A heron');
+});
+
 test('an agent makes a picture with the tools, which nobody gets without the token', async () => {
   using service = await startMediaService();
   using stub = await startProviderStub({

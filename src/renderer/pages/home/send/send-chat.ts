@@ -48,7 +48,7 @@ export function takeMessage(assistantId: string | undefined, isWaiting: boolean)
     return undefined;
   }
   const message = { draft: getSendBoxDraft(id), isWaiting };
-  changeChat(id, ({ askedId }) => ({ sent: message, isTried: true, askedId: assistantId ?? askedId }));
+  changeChat(id, ({ askedId }) => ({ sent: message, askedId: assistantId ?? askedId }));
   return message;
 }
 
@@ -107,6 +107,7 @@ async function createConversation(
  * may have more permissions.
  */
 export async function createUnder(id: string, request: CreateConversationRequest): Promise<Conversation | 'taken'> {
+  changeChat(id, () => ({ isTried: true }));
   try {
     return await createOnce(request, id);
   } catch (error) {
