@@ -467,6 +467,8 @@ test('a message whose answer is lost runs once, also when it is sent again after
   await loseAnswers(1);
   await enter('say one');
   await waitForTranscript(chat, 'say one', 'one');
+  // The window's second try would lose its answer, too.
+  await composer.locator('[aria-busy][aria-label^=Send]').waitFor({ state: 'detached' });
 
   await loseAnswers(2);
   await text.fill('say two');
