@@ -234,7 +234,7 @@ test('leaving the page in mid-sentence releases the microphone, and what was sai
   await microphone.click();
   await waitForText(SENTENCE);
   await app.visit('/settings/system');
-  await composer.waitFor({ state: 'detached' });
+  await page.getByRole('switch', { name: 'Speech to Text' }).waitFor();
   await app.visit('/guid');
   await waitForText(`uploaded ${SENTENCE}`);
 });
