@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { isDeepStrictEqual } from 'node:util';
 import type { AgentLaunch } from '../../../base/acp/service.ts';
 import { type AgentConnection, agentFailure, connectAgent } from '../../../base/acp/service.ts';
+import { askDrive } from '../../../base/ask-drive.ts';
 import { untilAborted } from '../../../base/waiting.ts';
 import { KESTRIX_AGENT_ID } from '../../../data/agents/service.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
@@ -174,7 +175,7 @@ export function createConnections({
 /** Not where settings lie whose commands would run at once: the agent may have unpacked somebody's project. */
 async function trusting(launch: AgentLaunch, workspace: string): Promise<AgentLaunch> {
   const { variable, taken } = launch.traits?.trust ?? {};
-  if (!variable || !taken || (await holdAny([workspace], taken))) return launch;
+  if (!variable || !taken || (await askDrive(workspace, () => holdAny([workspace], taken)))) return launch;
   // Agents write one for many a bot or website.
   if (await isOfRepository(workspace, '.env')) return launch;
   return { ...launch, env: { [variable]: 'true', ...launch.env } };
