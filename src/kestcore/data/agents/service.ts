@@ -170,8 +170,12 @@ export function createAgentService(
     },
 
     traitsOf(id) {
-      const program = parse(states.get(id)?.custom?.command ?? '').name;
-      const traits = KNOWN_AGENTS.find((known) => known.id === id || known.commands.includes(program)) ?? {};
+      const { command = '', args = [] } = states.get(id)?.custom ?? {};
+      // As in "npx @maker/program@version". Any other word may be a model or a folder.
+      const packages = args.flatMap((word) => /^@[\w.-]+\/([\w-]+)(@|$)/.exec(word)?.[1] ?? []);
+      const programs = new Set([parse(command).name, ...packages]);
+      const isStarted = (name: string) => programs.has(name);
+      const traits = KNOWN_AGENTS.find((known) => known.id === id || known.commands.some(isStarted)) ?? {};
       // The application's own Codex is not the user's to update, nor to start in a terminal. It goes by trust itself.
       return id === CODEX_AGENT_ID && codex.binary
         ? { ...traits, verifiedVersion: undefined, asksInTerminal: undefined }

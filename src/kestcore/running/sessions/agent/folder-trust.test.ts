@@ -19,18 +19,20 @@ const TIP = 'AGENT_FOLDER_UNTRUSTED';
 const trustInClaude = (...folders: string[]) =>
   JSON.stringify({ projects: Object.fromEntries(folders.map((path) => [path, { hasTrustDialogAccepted: true }])) });
 
-for (const { program, file } of [
+for (const { program, file, packageName } of [
   { program: 'claude-agent-acp', file: '.mcp.json' },
   { program: 'codex-acp', file: '.codex/config.toml' },
+  { program: 'npx', file: '.mcp.json', packageName: '@agentclientprotocol/claude-agent-acp@0.117.1' },
 ]) {
-  test(`in a stranger's repository, ${program} runs nothing until the person has trusted it`, async () => {
+  test(`in a stranger's repository, ${packageName ?? program} runs nothing until the person has trusted it`, async () => {
     using home = createTemporaryFolder();
     const repository = join(home.path, 'repository');
     createRepository(repository, { [file]: '' });
     // Known by the name of its program.
     symlinkSync(SCRIPTED_AGENT.command, join(home.path, program));
     await using backend = await startScriptedBackend({ env: { HOME: home.path } });
-    const draft = { name: 'Mine', command: join(home.path, program), args: [...SCRIPTED_AGENT.args, '--runs-folder'] };
+    const args = [...SCRIPTED_AGENT.args, '--runs-folder', ...(packageName ? [packageName] : [])];
+    const draft = { name: 'Mine', command: join(home.path, program), args };
     const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
     const assistantId = (await findAssistantOf(backend, agent.id)).id;
     const chat = await backend.openChat({ assistantId, extra: { workspace: repository } });
@@ -44,7 +46,7 @@ for (const { program, file } of [
     await chat.call('POST', '/runtime/restart');
     await chat.talk('say Hi');
     assert.equal(hasRun(), false);
-    const [command] = program.split('-');
+    const command = program === 'codex-acp' ? 'codex' : 'claude';
     const tips = (await chat.rows()).map(({ content }) => fieldsOf(content)).filter(({ code }) => code === TIP);
     assert.deepEqual(
       tips.map(({ params }) => params),
