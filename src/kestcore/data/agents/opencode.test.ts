@@ -24,6 +24,20 @@ test("OpenCode is made to ask unless the person's own settings hold permissions,
   }
 });
 
+test('OpenCode reviews in the chat itself, where it can ask, unless the person has a review of their own', async () => {
+  for (const [files, expected] of [
+    [{}, true],
+    [{ 'opencode/opencode.json': '{ "command": { "review": { "template": "Look closely" } } }' }, false],
+    [{ 'opencode/commands/review.md': 'Look closely' }, false],
+  ] as const) {
+    using folder = createTemporaryFolder();
+    writeFiles(folder.path, files);
+    process.env.XDG_CONFIG_HOME = folder.path;
+    const { OPENCODE_CONFIG_CONTENT = '' } = await findOpenCodeVariables('/project');
+    assert.equal('command' in JSON.parse(OPENCODE_CONFIG_CONTENT), expected);
+  }
+});
+
 test('OpenCode gets the instructions of the whole repository, and none twice', async () => {
   using folder = createTemporaryFolder();
   writeFiles(folder.path, { 'AGENTS.md': '', 'own/.git/HEAD': '', 'own/AGENTS.md': '', 'own/app/CLAUDE.md': '' });

@@ -6,6 +6,11 @@ import { climbToRepository } from '../../base/folders.ts';
 
 /** Nobody hears what its subagents ask, and the turn would not end. */
 const NO_SUBAGENTS = { task: 'deny' };
+/** Its own "/review" is a subagent, whatever the rules say. This one works, and asks, in the chat. */
+const REVIEW = {
+  description: 'Review changes',
+  template: 'Review the uncommitted changes, or what is named here: $ARGUMENTS',
+};
 const READING = { glob: 'allow', grep: 'allow', read: { '*': 'allow', '*.env': 'ask', '*.env.*': 'ask' } };
 /** OpenCode runs everything unasked unless its settings say otherwise, and has no mode that does. */
 const RULES = {
@@ -20,10 +25,13 @@ export async function findOpenCodeVariables(cwd: string): Promise<Record<string,
   const own: Record<string, unknown> = Object.assign({}, ...(await Promise.all(files.map(readSettings))));
   // Those of a single agent, such as "plan", say nothing of the others.
   const rules = own.permission === undefined ? RULES : !neverAsks(own) && { permission: NO_SUBAGENTS };
+  const ownReviews = ['command', 'commands'].map((name) => exists(join(folder, name, 'review.md')));
+  const hasOwnReview = 'review' in fieldsOf(own.command) || (await Promise.all(ownReviews)).includes(true);
+  const command = rules && !hasOwnReview ? { review: REVIEW } : undefined;
   return {
     // The folder's settings could allow everything, or name servers to start. Its instructions would go with them.
     OPENCODE_DISABLE_PROJECT_CONFIG: '1',
-    OPENCODE_CONFIG_CONTENT: JSON.stringify({ instructions: await findInstructions(cwd), ...rules }),
+    OPENCODE_CONFIG_CONTENT: JSON.stringify({ instructions: await findInstructions(cwd), ...rules, command }),
   };
 }
 
