@@ -67,12 +67,14 @@ export function createMcpLink(transport: McpTransport, workspace: string, onChan
 
   /** A call is made a second time only when it surely did not reach a tool. */
   async function use<Result>(call: (client: Client) => Promise<Result>, signal: AbortSignal): Promise<Result> {
+    // Who has given no session can't have lost it. The older transport has its own in the address.
+    const isSessionless = transport.type !== 'sse' && client?.transport?.sessionId === undefined;
     try {
       if (client?.transport) return await call(client);
     } catch (error) {
       if (isSignInRefused(error)) throw tell(error);
       if (!wasTurnedAway(error)) throw new Error(describe(error));
-      if (namesCall(error)) {
+      if (namesCall(error) || (isSessionless && httpStatusOf(error))) {
         // It may have forgotten our session all the same, so the next call opens a new one.
         await client?.close();
         throw new Error(describe(error));

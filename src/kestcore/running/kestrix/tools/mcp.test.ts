@@ -135,12 +135,18 @@ test('a call that a server refuses over HTTP is made anew where it has lost the 
     'tools/call': { content: [{ type: 'text', text: 'Invited' }] },
   };
   const error = { code: 1, message: 'Not found' };
-  for (const { status, refuse, expected } of [
+  for (const { status, refuse, isSessionless, expected } of [
     { status: 400, refuse: (id: unknown) => ({ id, error }), expected: ['HTTP 400', 'Invited', 2] },
     { status: 404, refuse: (id: unknown) => ({ id, error }), expected: ['HTTP 404', 'Invited', 2] },
     { status: 404, refuse: () => ({ id: null, error }), expected: ['Invited', 'Invited', 3] },
     { status: 404, refuse: () => ({ id: 'server-error', error }), expected: ['Invited', 'Invited', 3] },
     { status: 404, refuse: () => undefined, expected: ['Invited', 'Invited', 3] },
+    {
+      status: 404,
+      refuse: () => ({ detail: 'No such guest' }),
+      isSessionless: true,
+      expected: ['HTTP 404', 'Invited', 2],
+    },
   ]) {
     let callCount = 0;
     using web = await startServer(async (request, response) => {
@@ -150,6 +156,7 @@ test('a call that a server refuses over HTTP is made anew where it has lost the 
       if (method === 'tools/call') callCount += 1;
       const isRefused = method === 'tools/call' && callCount === 1;
       const answer = isRefused ? refuse(id) : { id, result: results[String(method)] };
+      if (!isSessionless) response.setHeader('mcp-session-id', 'one');
       response.writeHead(isRefused ? status : 200, { 'content-type': 'application/json' });
       response.end(answer && JSON.stringify({ jsonrpc: '2.0', ...answer }));
     });
