@@ -43,7 +43,7 @@ test('on the account the composer names the price, and orders nothing that the c
   assert.equal(await prompt.inputValue(), 'Two more');
 });
 
-test('a picture whose answer is lost on the way to a paired browser is paid for once', async () => {
+test('an order of pictures whose answer is lost on the way to a paired browser is paid for once', async () => {
   using service = await startAccountService();
   using folder = createTemporaryFolder();
   const account = service.add('ada');
@@ -60,6 +60,7 @@ test('a picture whose answer is lost on the way to a paired browser is paid for 
   await chooseMediaAssistant(page, 'image-studio');
   await page.getByTestId('media-options').click();
   await page.getByRole('button', { name: '4:3' }).click();
+  await page.getByRole('button', { name: '2 images' }).click();
   await page.keyboard.press('Escape');
 
   const LOST = ['media.generate', 'media.jobs'];
@@ -72,7 +73,7 @@ test('a picture whose answer is lost on the way to a paired browser is paid for 
   await prompt.fill('A heron');
   await prompt.press('Enter');
   await page.getByText('Connection failed').first().waitFor();
-  await waitFor('the picture', () => account.usage.length === 1);
+  await waitFor('both pictures', () => account.usage.length === 2);
   assert.equal(await prompt.inputValue(), 'A heron');
 
   await page.reload();
@@ -83,12 +84,17 @@ test('a picture whose answer is lost on the way to a paired browser is paid for 
   const job = page.locator('[data-testid="media-job"][data-status="completed"]', { hasText: 'A heron' });
   await job.waitFor();
   await waitFor('the words to have gone', async () => (await prompt.inputValue()) === '');
-  assert.equal(account.usage.length, 1);
+  assert.equal(account.usage.length, 2);
 
   // A moment without a network does not push the pictures away.
   await page.route('**/api/remote/bridge', (route) => route.abort());
   await page.getByRole('button', { name: 'Retry' }).waitFor();
   assert.ok(((await job.boundingBox())?.y ?? -1) >= 0);
+
+  // Once the answer is known, the next order is for one picture again.
+  await page.unroute('**/api/remote/bridge');
+  await page.reload();
+  await waitFor('the usual number', async () => (await page.getByTestId('media-options').innerText()) === '4:3');
 });
 
 test('a picture that is painted while the application ends comes by itself, and is not paid for again', async () => {

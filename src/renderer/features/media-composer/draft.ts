@@ -78,13 +78,18 @@ function readDraft(key: string, value: unknown): StoredDraft {
   };
 }
 
+function isAnswerAwaited(): boolean {
+  return Object.values(drafts.get()).some(({ outgoing }) => outgoing);
+}
+
 function readOptions(value: unknown, usual: MediaOptions): MediaOptions {
   const left = fieldsOf(value);
   return {
     profileId: textOf(left.profileId),
     ratio: textOf(left.ratio) ?? usual.ratio,
     resolution: textOf(left.resolution) ?? usual.resolution,
-    count: Number(left.count) || usual.count,
+    // Who wanted four pictures once need not want four of the next one, and pay for them.
+    count: (isAnswerAwaited() && Number(left.count)) || usual.count,
     duration: Number(left.duration) || usual.duration,
     generateAudio: left.generateAudio === true,
     cameraFixed: left.cameraFixed === true,
