@@ -353,10 +353,12 @@ test('diagrams in a reply are drawn and run nothing, and a broken one stays code
 
 test('a table that names the line of a file is taken over as it was written', async () => {
   const chat = await openChat({ 'cart.ts': 'one' });
-  writeFileSync(chat.path('review.md'), `| Place |\n|---|\n| [cart.ts:1](${chat.path('cart.ts')}:1) |`);
+  const link = `(${chat.path('cart.ts')}:1)`;
+  writeFileSync(chat.path('review.md'), `| Place |\n|---|\n| [cart.ts:1]${link} |\n| [the cart]${link} |`);
   await chat.talk('read review.md');
   await messages.getByRole('button', { name: 'View in preview panel' }).click();
   await panel.getByRole('cell', { name: 'cart.ts:1', exact: true }).waitFor();
+  await panel.getByRole('cell', { name: 'the cart:1', exact: true }).waitFor();
 });
 
 test('no label of a diagram is wider than its box', async () => {

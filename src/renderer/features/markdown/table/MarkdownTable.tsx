@@ -70,10 +70,16 @@ function describeColumns(shares: readonly number[]): Record<string, string | num
   return { '--column-count': shares.length, '--columns': shares.map((share) => `minmax(100px, ${share}fr)`).join(' ') };
 }
 
-/** A typeset formula holds its text four times over; its source is taken. The line of a file stands in its name already. */
+/** A typeset formula holds its text four times over; its source is taken. */
 function readCell(node: Node): string {
   if (!(node instanceof Element)) return node.textContent ?? '';
-  if (node.matches('.formula-source, .markdown-local-file-badge')) return '';
+  if (node.matches('.formula-source')) return '';
+  if (node.matches('.markdown-local-file-badge')) {
+    const lines = node.textContent?.replaceAll('L', '') ?? '';
+    // Most names hold it already: "cart.ts:42", "cart.ts#L42", "42".
+    const numbers = node.previousSibling?.textContent?.split(/\D+/);
+    return numbers?.includes(String(Number.parseInt(lines, 10))) ? '' : `:${lines}`;
+  }
   if (node.matches('.katex')) return node.querySelector('annotation')?.textContent ?? '';
   return Array.from(node.childNodes, readCell).join('');
 }
