@@ -568,10 +568,12 @@ test('what is added while the conversation is made begins its next message, and 
   await input.fill('say First');
   await input.press('Enter');
   await page.keyboard.type(' and then');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('this');
   await pasteFile('forgotten.txt');
   creation.resolve();
   await page.locator('.conversation-messages').getByText('say First', { exact: true }).waitFor();
-  await waitFor('the next words', async () => (await driveChatPage(app).input.inputValue()) === 'and then');
+  await waitFor('the next words', async () => (await driveChatPage(app).input.inputValue()) === 'and then\nthis');
   await driveChatPage(app).composer.getByText('forgotten.txt').waitFor();
 
   creation = Promise.withResolvers<void>();

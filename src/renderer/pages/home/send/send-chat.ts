@@ -8,7 +8,12 @@ import { i18n } from '../../../base/language/i18n.ts';
 import { conversationPath, globalNavigate, HOME_PATH, isOpen } from '../../../base/navigation/navigation.ts';
 import { makeOnce } from '../../../base/transport/make-once.ts';
 import { assertCreditAdmission, findBilledModel } from '../../../features/composer/credit-admission.ts';
-import { getSendBoxDraft, type SendBoxDraft } from '../../../features/composer/drafts.ts';
+import {
+  getSendBoxDraft,
+  removeSentText,
+  type SendBoxDraft,
+  updateSendBoxDraft,
+} from '../../../features/composer/drafts.ts';
 import { sendNamed } from '../../../features/composer/outgoing.ts';
 import { mergeSendFileRefs } from '../../../features/composer/send-files.ts';
 import { touchWorkspaceUpdateTime } from '../../../features/history/workspace-times.ts';
@@ -41,7 +46,13 @@ export const isAwaited = ({ id }: NewChat) => isOpen(HOME_PATH) && newChats.get(
  */
 export function takeMessage(assistantId: string | undefined, isWaiting: boolean): SentMessage | undefined {
   const { id, sent, isBegun } = newChats.get().shown;
-  if (sent) return undefined;
+  if (sent) {
+    // What is typed after the next message must not run into it.
+    updateSendBoxDraft(id, ({ content }) => ({
+      content: removeSentText(content, sent.draft.content).trim() ? `${content.trimEnd()}\n` : content,
+    }));
+    return undefined;
+  }
   if (isBegun) {
     // The way there was dropped, as by a session that had ended.
     globalNavigate(conversationPath(id));
