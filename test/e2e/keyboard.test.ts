@@ -34,6 +34,17 @@ test('whoever does something with the mouse in the middle of a sentence goes on 
   await chat.talk('say A reply to read');
   await openLink('report.docx');
   await letter.waitFor();
+  await t.test('whose text gives way to another between two words', async () => {
+    await text.fill('this');
+    await text.evaluate((field) => {
+      const press = (target: Element, key: string) =>
+        target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+      press(field, 's');
+      field.blur();
+      for (const key of ' and that') press(document.body, key);
+    });
+    await waitFor('the words', async () => (await text.inputValue()) === 'this and that');
+  });
   for (const [what, act] of Object.entries(BETWEEN)) {
     await t.test(`who ${what}`, async () => {
       await text.fill('');
@@ -88,7 +99,9 @@ test('a document that was clicked into keeps the keyboard, until a click beside 
     });
   }
   await openLink('report.md');
+  await button('Source').click();
   await clickText();
+  await panel.locator('.cm-content:focus').waitFor();
   await clickBeside();
   await view.composer.locator('textarea:focus').waitFor();
 });

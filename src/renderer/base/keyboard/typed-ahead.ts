@@ -72,7 +72,12 @@ function handOver({ target: field }: FocusEvent): void {
 function gather(event: KeyboardEvent): boolean {
   const { key, target, defaultPrevented } = event;
   const isCommand = (event.ctrlKey || event.altKey || event.metaKey) && !event.getModifierState('AltGraph');
-  if (isCommand || defaultPrevented || !(target instanceof Element) || target.matches(TAKES_KEYS)) return false;
+  if (isCommand || defaultPrevented || !(target instanceof Element)) return false;
+  if (target.matches(TAKES_KEYS)) {
+    // That text may be gone by the next key, as when a new chat takes the place of the home page.
+    if (!typed && target.matches('textarea') && [...key].length === 1 && key.trim()) typedAt = Date.now();
+    return false;
+  }
   const letter = key === 'Enter' ? '\n' : key;
   const isLetter = [...letter].length === 1;
   const isInText = letter === ' ' && Date.now() - typedAt < WORD_MS;

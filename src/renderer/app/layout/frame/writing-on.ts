@@ -79,7 +79,8 @@ export function useWritingOn(): () => void {
     /** An input method works only where a text has the focus already. Others scroll with the keys after such a click. */
     function read({ target }: MouseEvent): void {
       if (!hasComposed || !isMouse || !isKeyboardFree() || String(getSelection()) || isDialogOpen()) return;
-      if (target instanceof Element) findText(target)?.focus({ preventScroll: true });
+      if (!(target instanceof Element) || target.closest(PREVIEW)?.contains(document.activeElement)) return;
+      findText(target)?.focus({ preventScroll: true });
     }
 
     const on = <Name extends keyof WindowEventMap>(name: Name, listener: (event: WindowEventMap[Name]) => void) =>
