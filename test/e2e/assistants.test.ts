@@ -146,9 +146,9 @@ test('saving an official assistant sends only what was changed, so its name stil
   await button('Save').click();
   const sent = await request;
   assert.deepEqual(sent.postDataJSON(), { id: official.id, description: 'My own words' });
-  // The notice may still be the one of the test before.
+  // That of the test before may still be there.
   await sent.response();
-  await page.getByText('Saved successfully').waitFor();
+  await page.getByText('Saved successfully').last().waitFor();
   const { profile } = await readDetail(official.id, 'de-DE');
   assert.deepEqual([profile.name_i18n, profile.description], [before.profile.name_i18n, 'My own words']);
 });
