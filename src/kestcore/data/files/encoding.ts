@@ -37,9 +37,19 @@ const LETTERS_BEYOND_ASCII = [
 const LETTER_BEYOND_ASCII = new RegExp(LETTERS_BEYOND_ASCII.map(({ source }) => source).join('|'), 'gi');
 
 const ASIAN = ['CP932', 'CP949', 'GB18030', 'Big5'];
-/** Cyrillic, Greek, Hebrew and Arabic: no word of theirs holds a plain letter. */
-const OTHER_ALPHABETS = ['Windows-1251', 'Windows-1253', 'Windows-1255', 'Windows-1256'];
+const CYRILLIC_AND_GREEK = ['Windows-1251', 'Windows-1253'];
+/** With Hebrew and Arabic. No word of theirs holds a plain letter. */
+const OTHER_ALPHABETS = [...CYRILLIC_AND_GREEK, 'Windows-1255', 'Windows-1256'];
 const UTF_8_LETTER = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}/g;
+/**
+ * Half-width kana, in which banks and address lists spell names. Other alphabets have signs in the place of these, which
+ * don't stand between letters. "·" does, as in "Н·М", and is left out.
+ */
+const KANA = /(?<=[\xa6-\xdf])[¦§©¬-®°±´-¶½](?=[\xa6-\xdf])/g;
+/** Of Cyrillic and Greek. Fewer in a row are often halves of Asian letters. */
+const CAPITALS = /[À-ß]{5,}/g;
+/** What stands beside a letter without a space: „ … ‘ ’ “ ” • – — « » */
+const PUNCTUATION = /[\x84\x85\x91-\x97\xa0«»]/g;
 /** Behind the second byte of a letter, which may look like plain ASCII. */
 const PLAIN_PASSAGE = /(?<=^|[\x80-\xff][^\x80-\xff])[^\x80-\xff]{2,}/g;
 
@@ -105,19 +115,33 @@ async function guessEncoding(bytes: Buffer): Promise<string> {
   const first = bytes.findIndex((byte) => byte > 0x7f);
   const sample = bytes.subarray(Math.max(0, first - SAMPLE_BYTES), first + SAMPLE_BYTES);
   const text = sample.toString('latin1');
-  const ofUtf8 = text.match(UTF_8_LETTER)?.join('') ?? '';
-  if (ofUtf8.length > text.replace(/[^\x80-\xff]/g, '').length / 2) return UTF_8;
+  const beyondAscii = text.replace(/[^\x80-\xff]/g, '').length;
+  const shareOf = (pattern: RegExp) => (text.match(pattern)?.join('').length ?? 0) / beyondAscii;
+  if (shareOf(UTF_8_LETTER) > 0.5) return UTF_8;
 
-  const words = text.match(/[a-z\x80-\xff]+/gi)?.filter((word) => /[À-ÿ]/.test(word)) ?? [];
-  const isOther = words.filter((word) => /^[\x80-\xff]{2,}$/.test(word)).length > words.length / 2;
+  // A single letter tells nothing: "É." is a French initial, and "И." a Russian one.
+  const isWord = (word: string) => /[À-ÿ]/.test(word) && word.replace(PUNCTUATION, '').length > 1;
+  const words = text.match(/[a-z\x80-\xff]+/gi)?.filter(isWord) ?? [];
+  const isOther = words.filter((word) => /^[\x80-\xff]+$/.test(word)).length > words.length / 2;
   const latin = isOther ? undefined : await guessLatin(text.match(LETTER_BEYOND_ASCII) ?? []);
   if (latin) return latin;
+  const guess = await askLibrary(text, isOther);
+  return shareOf(KANA) > 0.01 && !ASIAN.includes(guess) ? 'CP932' : guess;
+}
+
+async function askLibrary(text: string, isOther: boolean): Promise<string> {
   const { detectAll } = await import('jschardet');
-  const telling = Buffer.from(text.replace(PLAIN_PASSAGE, '\n'), 'latin1');
-  // Without the commonest one in its list, the library writes a warning into the log.
-  const detectEncodings = [WESTERN, ...ASIAN, ...(isOther ? OTHER_ALPHABETS : [])];
-  const guesses = detectAll(telling, { detectEncodings, minimumThreshold: 0 });
-  return guesses.find(({ encoding }) => encoding !== WESTERN)?.encoding ?? WESTERN;
+  const ask = (letters: string, encodings: readonly string[]) =>
+    // Without the commonest one in its list, the library writes a warning into the log.
+    detectAll(Buffer.from(letters, 'latin1'), { detectEncodings: [WESTERN, ...encodings], minimumThreshold: 0 });
+  // It knows no Korean text with "€" or "®": another Korean sign stands in for them.
+  const telling = text.replace(PLAIN_PASSAGE, '\n').replace(/\xa2[\xe6\xe7]/g, '\xa2\xe0');
+  const guesses = ask(telling, isOther ? [...ASIAN, ...OTHER_ALPHABETS] : ASIAN);
+  // It knows Cyrillic and Greek by their small letters. Of any other text it is surer as it stands.
+  const small = telling.replace(CAPITALS, (capitals) => capitals.toLowerCase());
+  if (isOther) guesses.push(...ask(small, CYRILLIC_AND_GREEK));
+  const [surest] = guesses.filter(({ encoding }) => encoding !== WESTERN).sort((a, b) => b.confidence - a.confidence);
+  return surest?.encoding ?? WESTERN;
 }
 
 /** The encoding in which the letters are the least odd for one of its languages, unless they are odd in all. */
