@@ -29,10 +29,11 @@ test('OpenCode reviews in the chat itself, where it can ask, unless the person h
     [{}, true],
     [{ 'opencode/opencode.json': '{ "command": { "review": { "template": "Look closely" } } }' }, false],
     [{ 'opencode/commands/review.md': 'Look closely' }, false],
+    [{ '.opencode/commands/review.md': 'Look closely' }, false],
   ] as const) {
     using folder = createTemporaryFolder();
     writeFiles(folder.path, files);
-    process.env.XDG_CONFIG_HOME = folder.path;
+    Object.assign(process.env, { HOME: folder.path, XDG_CONFIG_HOME: folder.path });
     const { OPENCODE_CONFIG_CONTENT = '' } = await findOpenCodeVariables('/project');
     assert.equal('command' in JSON.parse(OPENCODE_CONFIG_CONTENT), expected);
   }

@@ -25,7 +25,10 @@ export async function findOpenCodeVariables(cwd: string): Promise<Record<string,
   const own: Record<string, unknown> = Object.assign({}, ...(await Promise.all(files.map(readSettings))));
   // Those of a single agent, such as "plan", say nothing of the others.
   const rules = own.permission === undefined ? RULES : !neverAsks(own) && { permission: NO_SUBAGENTS };
-  const ownReviews = ['command', 'commands'].map((name) => exists(join(folder, name, 'review.md')));
+  const ownFolders = [folder, join(homedir(), '.opencode')];
+  const ownReviews = ownFolders.flatMap((place) =>
+    ['command', 'commands'].map((name) => exists(join(place, name, 'review.md'))),
+  );
   const hasOwnReview = 'review' in fieldsOf(own.command) || (await Promise.all(ownReviews)).includes(true);
   const command = rules && !hasOwnReview ? { review: REVIEW } : undefined;
   return {
