@@ -1,5 +1,5 @@
 import type { MediaKind, MediaProfile, MediaRequest } from '../../../common/records/media.ts';
-import { fieldsOf, textOf, textsOf } from '../../../common/values.ts';
+import { fieldsOf, parseJson, textOf, textsOf } from '../../../common/values.ts';
 import { onSignOut } from '../../base/auth/session.ts';
 import { createWrittenStore } from '../../base/platform/written-store.ts';
 import { useStore } from '../../base/react/store.ts';
@@ -78,8 +78,12 @@ function readDraft(key: string, value: unknown): StoredDraft {
   };
 }
 
-function isAnswerAwaited(): boolean {
-  return Object.values(drafts.get()).some(({ outgoing }) => outgoing);
+/** Whether an order for so many pictures may be given again, as its answer was lost. */
+function isForRepeating(number: number): boolean {
+  return Object.entries(drafts.get()).some(([key, { outgoing }]) => {
+    const { prompt, count } = fieldsOf(parseJson(outgoing?.request ?? ''));
+    return count === number && prompt === getMediaDraft(key).prompt.trim();
+  });
 }
 
 function readOptions(value: unknown, usual: MediaOptions): MediaOptions {
@@ -89,7 +93,7 @@ function readOptions(value: unknown, usual: MediaOptions): MediaOptions {
     ratio: textOf(left.ratio) ?? usual.ratio,
     resolution: textOf(left.resolution) ?? usual.resolution,
     // Who wanted four pictures once need not want four of the next one, and pay for them.
-    count: (isAnswerAwaited() && Number(left.count)) || usual.count,
+    count: isForRepeating(Number(left.count)) ? Number(left.count) : usual.count,
     duration: Number(left.duration) || usual.duration,
     generateAudio: left.generateAudio === true,
     cameraFixed: left.cameraFixed === true,
