@@ -189,20 +189,28 @@ test('a conversation that cannot be created says why and keeps the text', async 
   assert.equal((await readOpenedConversation()).name, 'Do not lose this');
 });
 
-test('a menu stands still from its first sight on, so that no item slips away under a press', async () => {
-  const places = await input.evaluate(async () => {
-    document.querySelector<HTMLElement>('[data-testid="guid-workspace-picker"]')?.click();
-    const seen = new Set<string>();
-    for (let frame = 0; frame < 30; frame += 1) {
-      await new Promise(requestAnimationFrame);
-      const place = document.querySelector('[role="menu"]')?.getBoundingClientRect();
-      // The menu is measured out of sight.
-      if (place && place.top > 0) seen.add(JSON.stringify(place));
-    }
-    return [...seen];
+for (const [menu, opener] of Object.entries({
+  'a menu': '[data-testid="guid-workspace-picker"]',
+  "a conversation's menu": '[data-history-row] [aria-haspopup="menu"]',
+})) {
+  test(`${menu} stands still from its first sight on, so that no item slips away under a press`, async () => {
+    const places = await page
+      .locator(opener)
+      .last()
+      .evaluate(async (button: HTMLElement) => {
+        button.click();
+        const seen = new Set<string>();
+        for (let frames = 0; frames < 30; frames += seen.size > 0 ? 1 : 0) {
+          await new Promise(requestAnimationFrame);
+          const place = document.querySelector('[role="menu"]')?.getBoundingClientRect();
+          // The menu is measured out of sight.
+          if (place && place.top > 0) seen.add(JSON.stringify(place));
+        }
+        return [...seen];
+      });
+    assert.equal(places.length, 1, places.join('\n'));
   });
-  assert.equal(places.length, 1, places.join('\n'));
-});
+}
 
 test('a menu that closes over the assistants leaves the list of further ones closed', async () => {
   const bar = page.locator('[data-pills]');
