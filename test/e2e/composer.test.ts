@@ -564,6 +564,18 @@ test('the Enter that confirms a composition sends nothing, and the arrow keys re
   await text.press('Escape');
   await waitForText('half a thought');
 
+  // Until it has drawn, a busy browser holds timers back, but no keys.
+  await text.evaluate(async (area: HTMLTextAreaElement) => {
+    const press = async (key: string) =>
+      area.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+    await press('ArrowUp');
+    area.setSelectionRange(0, 0);
+    await press('ArrowUp');
+    await press('Escape');
+    await new Promise((resolve) => setTimeout(resolve));
+  });
+  assert.equal(await text.inputValue(), 'half a thought');
+
   // Who sends an earlier prompt again, or leaves while leafing, finds their own words.
   async function recall(): Promise<void> {
     await text.press('ArrowUp');

@@ -18,6 +18,7 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
   const lastKey = useRef<string>(undefined);
   /** Until it is up, what has erased a prompt would go on with the person's own words. Input methods hide the repeats. */
   const heldKey = useRef<string>(undefined);
+  const caretLook = useRef<ReturnType<typeof setTimeout>>(undefined);
   // Any other text, typed or cleared by a send, ends the recall.
   if (recall && recall.prompts[recall.index]?.content !== value) setRecall(undefined);
 
@@ -63,6 +64,8 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
   /** True when the history took the key. */
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): boolean {
     const { key, currentTarget: area } = event;
+    // A busy browser holds timers back, but no keys. Late, this one would hide the words that a key has brought back.
+    clearTimeout(caretLook.current);
     const isSecondEnter = key === 'Enter' && !event.shiftKey && performance.now() - putBackAt.current < DEAF_MS;
     if (isSecondEnter || key === heldKey.current) {
       event.preventDefault();
@@ -86,7 +89,7 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
   /** Where a line ends is known only to the browser. Above the first one, some leave the caret where it is. */
   function beginUnlessCaretMoves(area: HTMLTextAreaElement): void {
     const { value, selectionStart, selectionEnd } = area;
-    setTimeout(() => {
+    caretLook.current = setTimeout(() => {
       const hasStayed = area.selectionStart === selectionStart && area.selectionEnd === selectionEnd;
       if (hasStayed && area.value === value && document.activeElement === area) begin(area);
     });
