@@ -583,10 +583,14 @@ test('the Enter that confirms a composition sends nothing, and the arrow keys re
     await waitForText('say 好');
   }
   await recall();
+  const again = await interceptSend('say 好');
   await text.press('Enter');
   await waitForText('half a thought');
+  // On a slow line nobody sees that the prompt has left.
+  await page.waitForTimeout(2_000);
   await text.press('Enter');
   assert.equal(await text.inputValue(), 'half a thought');
+  again.release('deliver');
   await recall();
   await page.getByText('New Chat').first().click();
   await page.getByTestId('guid-input').waitFor();

@@ -14,7 +14,8 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
   // Read at the key press: a subscription would draw the composer again for every streamed piece.
   const getMessages = useMessageSnapshotGetter();
   const [recall, setRecall] = useState<Recall<DraftMessage>>();
-  const putBackAt = useRef(Number.NEGATIVE_INFINITY);
+  /** What stands there again in a prompt's place, until the next key. */
+  const putBack = useRef<{ text: string; atMs: number }>(undefined);
   const lastKey = useRef<string>(undefined);
   /** Until it is up, what has erased a prompt would go on with the person's own words. Input methods hide the repeats. */
   const heldKey = useRef<string>(undefined);
@@ -27,7 +28,7 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
     // Undo, too, brings back what was being written.
     const isFree = value === '' || value === getSendBoxDraft(conversationId).shelved?.content;
     if (isFree && !isRecalling && bringBackShelved(conversationId) && value === '') {
-      putBackAt.current = performance.now();
+      putBack.current = { text: getSendBoxDraft(conversationId).content, atMs: performance.now() };
       // The Enter that has sent a prompt may be up already. Held down, it sends nothing more.
       if (lastKey.current !== 'Enter') heldKey.current = lastKey.current;
       addEventListener('keyup', () => (heldKey.current = undefined), { once: true });
@@ -61,18 +62,26 @@ export function usePromptHistory({ conversationId, value, onChange }: SendBoxPro
     return step('ArrowUp', { prompts, index: -1, saved: getDraftMessage(conversationId) }, area);
   }
 
+  /** Whether Enter, pressed now, is meant for the prompt that has left. */
+  function isForPrompt(): boolean {
+    if (!putBack.current) return false;
+    const { text, atMs } = putBack.current;
+    if (performance.now() - atMs < DEAF_MS) return true;
+    // On a slow line nothing shows yet that it has left. The text tells of the keys that an input method hides.
+    return lastKey.current === 'Enter' && value === text && Boolean(getSendBoxDraft(conversationId).leaving?.length);
+  }
+
   /** True when the history took the key. */
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>): boolean {
     const { key, currentTarget: area } = event;
     // A busy browser holds timers back, but no keys. Late, this one would hide the words that a key has brought back.
     clearTimeout(caretLook.current);
-    const isSecondEnter = key === 'Enter' && !event.shiftKey && performance.now() - putBackAt.current < DEAF_MS;
-    if (isSecondEnter || key === heldKey.current) {
+    if ((key === 'Enter' && !event.shiftKey && isForPrompt()) || key === heldKey.current) {
       event.preventDefault();
       return true;
     }
     // Whoever goes on writing has seen it.
-    putBackAt.current = Number.NEGATIVE_INFINITY;
+    putBack.current = undefined;
     lastKey.current = key;
     if (event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return false;
     // Held down, the key is on its way to the top of a long text.
