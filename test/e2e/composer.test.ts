@@ -464,17 +464,20 @@ test('a message whose answer is lost runs once, also when it is sent again after
   const loseAnswers = (times: number) =>
     page.route('**/messages', (route) => pass(route).then(() => route.abort()), { times });
 
-  await loseAnswers(1);
+  // The window tries twice, and then asks whether the message has arrived.
+  await loseAnswers(2);
   await enter('say one');
+  await text.pressSequentially('next');
   await waitForTranscript(chat, 'say one', 'one');
-  // The window's second try would lose its answer, too.
   await composer.locator('[aria-busy][aria-label^=Send]').waitFor({ state: 'detached' });
+  await waitForText('next');
 
   await loseAnswers(2);
+  await page.route('**/messages/*', (route) => route.abort(), { times: 1 });
   await text.fill('say two');
   await text.press('Enter');
   await waitForTranscript(chat, 'say one', 'one', 'say two', 'two');
-  // The window gives up after its second try, and hears of the end of the turn by itself.
+  // It hears of the end of the turn by itself.
   await composer.locator('[aria-busy][aria-label^=Send]').waitFor({ state: 'detached' });
   await stopButton.waitFor({ state: 'detached' });
   assert.equal(await text.inputValue(), 'say two');

@@ -44,6 +44,8 @@ export async function sendNamed(
       );
       // The Draft box, too, has saved at once what it took.
       saveDrafts();
+      // Only the answer may have been lost. The message would run again with what is written behind it.
+      if (!isSent) void settleOutgoing(conversationId);
     }
   }
 }
