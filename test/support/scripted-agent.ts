@@ -55,7 +55,7 @@
  * With --http it takes MCP servers over HTTP. What teammates write is a script too; a team's notices are not.
  * Options: mode, model, thought_level, and "flavour", whose value "ignored" is never taken. With --modes=NAME,… it has
  * these modes, and begins with the first. With --tells-late it answers nothing to a change, as Droid does, and tells the
- * options a moment later.
+ * options a moment later. So it does with its commands, as OpenCode does.
  * With --marks-late it marks the place to fork at as Codex does: not when a turn ends, but when the next one begins.
  * Sessions are kept in the folder ".scripted-agent" of the workspace.
  */
@@ -70,6 +70,7 @@ import { createSession, describeOptions, loadSession, type Session, saveSession 
 import { readTeamMail } from './scripted-agent/team.ts';
 
 const isBasic = process.argv.includes('--basic');
+const tellsLate = process.argv.includes('--tells-late');
 const tellsSignedOut = process.argv.includes('--tells-signed-out');
 const version = process.argv.find((flag) => flag.startsWith('--release='))?.split('=')[1] ?? '1.0.0';
 const failureFile = process.argv.find((flag) => flag.startsWith('--fails-once='))?.split('=')[1];
@@ -93,10 +94,10 @@ async function open(session: Session, client: acp.AgentContext, servers: acp.Mcp
   saveSession(session);
   if (tellsSignedOut) await client.notify('_auth/status_update', { authStatus: { kind: 'none' } });
   const availableCommands = [{ name: 'recall', description: 'Say the remembered words' }];
-  await client.notify('session/update', {
-    sessionId,
-    update: { sessionUpdate: 'available_commands_update', availableCommands },
-  });
+  const update = { sessionUpdate: 'available_commands_update' as const, availableCommands };
+  const announce = () => client.notify('session/update', { sessionId, update });
+  if (tellsLate) setTimeout(announce, 100);
+  else await announce();
   if (!isBasic) return { sessionId, configOptions: describeOptions(session) };
   return {
     sessionId,
@@ -152,7 +153,7 @@ const connection = acp
   })
   .onRequest('session/set_config_option', ({ params, client }) => {
     const session = choose(params, params.configId, params.value);
-    if (!process.argv.includes('--tells-late')) return { configOptions: describeOptions(session) };
+    if (!tellsLate) return { configOptions: describeOptions(session) };
     const update = () => ({ sessionUpdate: 'config_option_update' as const, configOptions: describeOptions(session) });
     setTimeout(() => client.notify('session/update', { sessionId: session.id, update: update() }), 20);
     return JSON.parse('{}');

@@ -350,7 +350,8 @@ test('attachments, mentions and selected skills reach the agent; the bubble gets
 });
 
 test('the rules reach the agent once, and of the MCP servers those that it can use', async () => {
-  const { agent } = await registerScriptedAgent(backend);
+  const { agent } = await registerScriptedAgent(backend, ['--tells-late']);
+  await backend.call('POST', `/api/agents/${agent.id}/health-check`);
   const { id } = await backend.call<Assistant>('POST', '/api/assistants', { name: 'Poet', agent_id: agent.id });
   await backend.call('POST', '/api/skills/assistant-rule/write', { assistant_id: id, content: 'Always rhyme.' });
   const addServer = async (name: string, transport: object) =>

@@ -23,7 +23,7 @@ type TellUser = (tip: TipsMessageContent) => void;
 
 /** The prompt that opens a turn, and the binding that holds once it is sent. */
 export async function buildPrompt(
-  context: Pick<SessionContext, 'conversations' | 'doors' | 'messages' | 'providers' | 'skills' | 'store'>,
+  context: Pick<SessionContext, 'agents' | 'conversations' | 'doors' | 'messages' | 'providers' | 'skills' | 'store'>,
   session: AgentSession,
   { conversationId, turnId, message }: { conversationId: string; turnId: string; message: UserMessage },
   tellUser: TellUser,
@@ -35,8 +35,12 @@ export async function buildPrompt(
   const { canResume, canLoad } = capabilitiesOf(session.connection);
   // The agent could have gone on with the earlier session. Claude, for one, keeps a session for a month.
   if (earlier && earlier.sessionId !== session.id && (canResume || canLoad)) tellUser(SESSION_FORGOTTEN_TIP);
+  const announced = session.getCommands();
+  // Some agents announce them only when the first message is on its way.
+  const { available_commands = [] } = context.agents.lastReportOf(launchable.launch.agentId);
+  const commands = announced.length > 0 ? announced : available_commands;
   // Agents know a command only at the very start of a prompt, so the briefing waits for the next one.
-  const isCommand = session.getCommands().some(({ name }) => message.text.split(/\s/, 1)[0] === `/${name}`);
+  const isCommand = commands.some(({ name }) => message.text.split(/\s/, 1)[0] === `/${name}`);
   const briefsNow = !wasBriefed && !isCommand;
 
   const { instructions } = context.doors.gather(launchable.conversation);
