@@ -172,7 +172,7 @@ export function createAgentService(
     traitsOf(id) {
       const { command = '', args = [] } = states.get(id)?.custom ?? {};
       // As in "npx @maker/program@version". Any other word may be a model or a folder.
-      const packages = args.flatMap((word) => /^@[\w.-]+\/([\w-]+)(@|$)/.exec(word)?.[1] ?? []);
+      const packages = args.flatMap((word) => /^(?:--package=)?@[\w.-]+\/([\w-]+)(@|$)/.exec(word)?.[1] ?? []);
       const programs = new Set([parse(command).name, ...packages]);
       const isStarted = (name: string) => programs.has(name);
       const traits = KNOWN_AGENTS.find((known) => known.id === id || known.commands.some(isStarted)) ?? {};

@@ -23,6 +23,7 @@ for (const { program, file, packageName } of [
   { program: 'claude-agent-acp', file: '.mcp.json' },
   { program: 'codex-acp', file: '.codex/config.toml' },
   { program: 'npx', file: '.mcp.json', packageName: '@agentclientprotocol/claude-agent-acp@0.117.1' },
+  { program: 'bunx', file: '.codex/config.toml', packageName: '--package=@agentclientprotocol/codex-acp' },
 ]) {
   test(`in a stranger's repository, ${packageName ?? program} runs nothing until the person has trusted it`, async () => {
     using home = createTemporaryFolder();
@@ -46,7 +47,7 @@ for (const { program, file, packageName } of [
     await chat.call('POST', '/runtime/restart');
     await chat.talk('say Hi');
     assert.equal(hasRun(), false);
-    const command = program === 'codex-acp' ? 'codex' : 'claude';
+    const command = file === '.mcp.json' ? 'claude' : 'codex';
     const tips = (await chat.rows()).map(({ content }) => fieldsOf(content)).filter(({ code }) => code === TIP);
     assert.deepEqual(
       tips.map(({ params }) => params),
