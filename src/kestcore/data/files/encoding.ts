@@ -43,9 +43,9 @@ const OTHER_ALPHABETS = [...CYRILLIC_AND_GREEK, 'Windows-1255', 'Windows-1256'];
 const UTF_8_LETTER = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}/g;
 /**
  * Half-width kana, in which banks and address lists spell names. Other alphabets have signs in the place of these, which
- * don't stand between letters. "·" does, as in "Н·М", and "¦" in tables and banners: both are left out.
+ * stand alone, or in a line of the same. "·" stands between letters, as in "Н·М", and "¦" in tables: both are left out.
  */
-const KANA = /(?<=[\xa6-\xdf])[§©¬-®°±´-¶½](?=[\xa6-\xdf])/g;
+const KANA = /(?<=[\xa6-\xdf])([§©¬-®°±´-¶½])(?!\1)(?=[\xa6-\xdf])/g;
 /** Of Cyrillic and Greek. Fewer in a row are often halves of Asian letters. */
 const CAPITALS = /[À-ß]{5,}/g;
 /** What stands beside a letter without a space: „ … ‘ ’ “ ” • – — « » */
