@@ -81,8 +81,9 @@ test('the card stores a key that nobody can read back, tries it, and keeps it fr
   await app.visit('/guid');
   await waitFor('the key to be stored', async () => (await readStored()).openai.api_key !== '');
   await app.visit('/settings/system');
-  // The answer that brings its dots may come a moment later.
-  await waitFor('the stored key', async () => /^•+$/.test(await key.inputValue()));
+  // The typed key has dots, too, until the answer brings those of the stored one.
+  const { api_key } = (await readStored()).openai;
+  await waitFor('the stored key', async () => (await key.inputValue()) === api_key);
   await key.fill(SPEECH_KEY);
   await eye.click();
   await page.keyboard.press('Tab');
