@@ -47,6 +47,7 @@ test('a few words are enough to tell how a text is encoded', async () => {
       '¦N¦НАИМЕНОВАНИЕ¦КОЛ-ВО¦\n¦1¦ГАЙКА¦5¦',
       '°°°°°°°°\nВведите пароль',
     ],
+    ['cp866', 'rem Резервная копия документов\nset DST=D:\\\necho Копирование файлов, подождите...'],
     ['win1253', 'Αθήνα;3'],
     ['win1255', 'שלום עולם'],
     ['win1256', 'مرحبا بالعالم'],
@@ -95,6 +96,13 @@ test('a text with damaged letters can be read, and saved only once they are repl
     assert.equal(read?.text, text.replace(/\P{ASCII}/gu, '\ufffd'));
   }
   assert.equal(await decodeText(Buffer.from('789c4b4c4a0600024d01270f', 'hex')), undefined);
+});
+
+test('a text that is taken for another alphabet keeps its bytes when a plain line of it is changed', async () => {
+  const text = (drive: string) => `# Резервная копия документов\nTARGET=${drive}\n`;
+  const read = await decodeText(iconv.encode(text('D'), 'koi8-r'));
+  const saved = await encodeText(String(read?.text.replace('=D', '=E')), read);
+  assert.deepEqual(saved, iconv.encode(text('E'), 'koi8-r'));
 });
 
 test('a text in UTF-16 that comes back without its mark is still a text', async () => {

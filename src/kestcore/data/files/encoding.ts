@@ -38,8 +38,8 @@ const LETTER_BEYOND_ASCII = new RegExp(LETTERS_BEYOND_ASCII.map(({ source }) => 
 
 const ASIAN = ['CP932', 'CP949', 'GB18030', 'Big5'];
 const CYRILLIC_AND_GREEK = ['Windows-1251', 'Windows-1253'];
-/** With Hebrew and Arabic. No word of theirs holds a plain letter. */
-const OTHER_ALPHABETS = [...CYRILLIC_AND_GREEK, 'Windows-1255', 'Windows-1256'];
+/** With the Cyrillic of Windows' command line, Hebrew and Arabic. No word of theirs holds a plain letter. */
+const OTHER_ALPHABETS = [...CYRILLIC_AND_GREEK, 'IBM866', 'Windows-1255', 'Windows-1256'];
 const UTF_8_LETTER = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}/g;
 /**
  * Half-width kana, in which banks and address lists spell names. Other alphabets have signs in the place of these, which
@@ -126,7 +126,11 @@ async function guessEncoding(bytes: Buffer): Promise<string> {
   const latin = isOther ? undefined : await guessLatin(text.match(LETTER_BEYOND_ASCII) ?? []);
   if (latin) return latin;
   const guess = await askLibrary(text, isOther);
-  return shareOf(KANA) > 0.01 && !ASIAN.includes(guess) ? 'CP932' : guess;
+  if (ASIAN.includes(guess) || shareOf(KANA) < 0.01) return guess;
+  const { default: iconv } = await import('iconv-lite');
+  // The sample may end within a letter.
+  const isJapanese = !iconv.decode(sample, 'CP932').slice(0, -1).includes(DAMAGED_LETTER);
+  return isJapanese ? 'CP932' : guess;
 }
 
 async function askLibrary(text: string, isOther: boolean): Promise<string> {
@@ -139,7 +143,8 @@ async function askLibrary(text: string, isOther: boolean): Promise<string> {
   const guesses = ask(telling, isOther ? [...ASIAN, ...OTHER_ALPHABETS] : ASIAN);
   // It knows Cyrillic and Greek by their small letters. Of any other text it is surer as it stands.
   const small = telling.replace(CAPITALS, (capitals) => capitals.toLowerCase());
-  if (isOther) guesses.push(...ask(small, CYRILLIC_AND_GREEK));
+  // Greek has a letter in the place of "ò", but none in that of "Ò".
+  if (isOther) guesses.push(...ask(small, text.includes('Ò') ? ['Windows-1251'] : CYRILLIC_AND_GREEK));
   const [surest] = guesses.filter(({ encoding }) => encoding !== WESTERN).sort((a, b) => b.confidence - a.confidence);
   return surest?.encoding ?? WESTERN;
 }
