@@ -19,11 +19,21 @@ const TIP = 'AGENT_FOLDER_UNTRUSTED';
 const trustInClaude = (...folders: string[]) =>
   JSON.stringify({ projects: Object.fromEntries(folders.map((path) => [path, { hasTrustDialogAccepted: true }])) });
 
-for (const { program, file, packageName } of [
-  { program: 'claude-agent-acp', file: '.mcp.json' },
-  { program: 'codex-acp', file: '.codex/config.toml' },
-  { program: 'npx', file: '.mcp.json', packageName: '@agentclientprotocol/claude-agent-acp@0.117.1' },
-  { program: 'bunx', file: '.codex/config.toml', packageName: '--package=@agentclientprotocol/codex-acp' },
+for (const { program, file, packageName, command } of [
+  { program: 'claude-agent-acp', file: '.mcp.json', command: 'claude' },
+  { program: 'codex-acp', file: '.codex/config.toml', command: 'codex' },
+  {
+    program: 'npx',
+    file: '.mcp.json',
+    packageName: '@agentclientprotocol/claude-agent-acp@0.117.1',
+    command: 'npx @anthropic-ai/claude-code',
+  },
+  {
+    program: 'bunx',
+    file: '.codex/config.toml',
+    packageName: '--package=@agentclientprotocol/codex-acp',
+    command: 'npx @openai/codex',
+  },
 ]) {
   test(`in a stranger's repository, ${packageName ?? program} runs nothing until the person has trusted it`, async () => {
     using home = createTemporaryFolder();
@@ -31,7 +41,9 @@ for (const { program, file, packageName } of [
     createRepository(repository, { [file]: '' });
     // Known by the name of its program.
     symlinkSync(SCRIPTED_AGENT.command, join(home.path, program));
-    await using backend = await startScriptedBackend({ env: { HOME: home.path } });
+    // Who uses npx has nothing else installed.
+    if (!packageName) symlinkSync(SCRIPTED_AGENT.command, join(home.path, command));
+    await using backend = await startScriptedBackend({ env: { HOME: home.path, PATH: home.path } });
     const args = [...SCRIPTED_AGENT.args, '--runs-folder', ...(packageName ? [packageName] : [])];
     const draft = { name: 'Mine', command: join(home.path, program), args };
     const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
@@ -47,7 +59,6 @@ for (const { program, file, packageName } of [
     await chat.call('POST', '/runtime/restart');
     await chat.talk('say Hi');
     assert.equal(hasRun(), false);
-    const command = file === '.mcp.json' ? 'claude' : 'codex';
     const tips = (await chat.rows()).map(({ content }) => fieldsOf(content)).filter(({ code }) => code === TIP);
     assert.deepEqual(
       tips.map(({ params }) => params),
@@ -55,7 +66,7 @@ for (const { program, file, packageName } of [
     );
 
     // Codex goes by its notes itself.
-    if (command !== 'claude') return;
+    if (file !== '.mcp.json') return;
     writeFiles(home.path, { '.claude.json': trustInClaude(repository) });
     await chat.talk('say Hi');
     assert.equal(hasRun(), true);

@@ -8,6 +8,7 @@ import type { TipsMessageContent } from '../../../../common/records/tip.ts';
 import type { ContextUsage } from '../../../../common/records/usage.ts';
 import { fieldsOf } from '../../../../common/values.ts';
 import { type SessionOptions, SIGNED_OUT } from '../../../base/acp/service.ts';
+import { findCommand } from '../../../data/agents/find-command.ts';
 import type { LaunchableConversation } from '../../../data/conversations/service.ts';
 import { textOf } from '../../../data/messages/service.ts';
 import type { SessionContext } from '../context.ts';
@@ -16,6 +17,8 @@ import { isQuoted } from '../turn/briefing.ts';
 import { usesKestrix } from './kestrix.ts';
 import { versionTip } from './version-tip.ts';
 
+/** Of the programs that ask in a terminal whether a folder is trusted, for those who lack them. */
+const NPM_PACKAGES = { claude: '@anthropic-ai/claude-code', codex: '@openai/codex', copilot: '@github/copilot' };
 /** Enough to hold the last questions. */
 const RECENT_ROWS = 50;
 
@@ -138,7 +141,9 @@ export function createReports(
   }
 
   function folderLeftOut(): void {
-    const command = agents.traitsOf(launch.agentId).asksInTerminal;
+    const { asksInTerminal: program } = agents.traitsOf(launch.agentId);
+    // Who has added the agent through npx has only its adapter.
+    const command = program && !findCommand(program) ? `npx ${NPM_PACKAGES[program]}` : program;
     const agent = agents.find(launch.agentId)?.name;
     const content = `${agent} doesn't trust this folder, and leaves out what lies there for it, such as settings, commands and MCP servers. To trust the folder, run "${command}" in it in a terminal.`;
     showOnce({ type: 'warning', code: 'AGENT_FOLDER_UNTRUSTED', params: { agent, command }, content });
