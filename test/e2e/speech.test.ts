@@ -79,11 +79,10 @@ test('the card stores a key that nobody can read back, tries it, and keeps it fr
   const eye = page.getByRole('button', { name: 'Show' });
   await key.fill('typed as another page came');
   await app.visit('/guid');
-  await waitFor('the key to be stored', async () => (await readStored()).openai.api_key !== '');
+  const stored = await waitFor('the key to be stored', async () => (await readStored()).openai.api_key);
   await app.visit('/settings/system');
   // The typed key has dots, too, until the answer brings those of the stored one.
-  const { api_key } = (await readStored()).openai;
-  await waitFor('the stored key', async () => (await key.inputValue()) === api_key);
+  await waitFor('the stored key', async () => (await key.inputValue()) === stored);
   await key.fill(SPEECH_KEY);
   await eye.click();
   await page.keyboard.press('Tab');
