@@ -98,12 +98,12 @@ test('a picture that was removed from what the picture studio is to follow does 
   await page.getByRole('button', { name: /^Remove/ }).waitFor();
   await openStudio();
   await button('Remove Image1').click();
-  await button('Butler').click();
+  await button('Orvel Rure').click();
   await input.waitFor();
   await openStudio();
   await page.waitForTimeout(500);
   assert.equal(await button('Remove Image1').count(), 0);
-  await button('Butler').click();
+  await button('Orvel Rure').click();
 });
 
 test('the engine answers with the model and effort that were chosen', async () => {
@@ -261,7 +261,7 @@ test('what was written with a skill or for an assistant that is gone waits until
   await page.getByText('The selected assistant is no longer available').waitFor();
   await input.press('Enter');
   assert.equal(await input.inputValue(), 'For your eyes only');
-  await button('Butler').click();
+  await button('Orvel Rure').click();
   await page.getByText('The selected assistant is no longer available').waitFor({ state: 'detached' });
 });
 

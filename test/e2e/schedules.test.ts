@@ -96,7 +96,7 @@ test('what is to become a task by chat goes to an assistant that writes, not to 
   await page.getByRole('menuitem', { name: 'Create via chat' }).click();
   await waitFor('the prompt', async () => (await page.getByTestId('guid-input').inputValue()).includes('/cron'));
   // The tests after this one write at home.
-  await button('Butler').click();
+  await button('Orvel Rure').click();
 });
 
 test('a schedule that the editor cannot say survives a new name, runs by the clock, and its runs can be deleted', async () => {
