@@ -83,16 +83,24 @@ test('the card stores a key that nobody can read back, tries it, and keeps it fr
   await app.visit('/settings/system');
   // The typed key has dots, too, until the answer brings those of the stored one.
   await waitFor('the stored key', async () => (await key.inputValue()) === stored);
-  await key.fill(SPEECH_KEY);
+  await key.fill('mistyped');
   await eye.click();
   await page.keyboard.press('Tab');
   await page.keyboard.press('Space');
   await page.keyboard.press('Space');
   // It would be stored by now, and nobody could see it.
   await page.waitForTimeout(500);
-  assert.equal(await key.inputValue(), SPEECH_KEY);
+  assert.equal(await key.inputValue(), 'mistyped');
   await page.keyboard.press('Tab');
-  await waitFor('the key to be stored', async () => /^•+$/.test(await key.inputValue()));
+  const waitForStored = () => waitFor('the key to be stored', async () => (await key.inputValue()) === stored);
+  await waitForStored();
+  // A second click leaves the caret behind the dots.
+  await key.press('End');
+  await page.keyboard.insertText(SPEECH_KEY);
+  await key.blur();
+  await waitForStored();
+  await key.press('End');
+  await page.keyboard.press('Backspace');
   await page.getByRole('button', { name: 'Save & Test' }).click();
   await page.getByText(SENTENCE).waitFor();
 

@@ -1,6 +1,6 @@
 import { OPENAI_STT_MODELS, readSpeechConfig, SPEECH_SETTING } from '../../../common/records/speech.ts';
 import { ApiError } from '../../base/errors.ts';
-import { isMasked, maskSecret, type Secrets } from '../../base/secrets/service.ts';
+import { maskSecret, type Secrets } from '../../base/secrets/service.ts';
 import type { SettingsService } from '../settings/service.ts';
 import type { SpeechAccess } from './contract.ts';
 
@@ -14,7 +14,11 @@ export function createSpeechService(
   const readStored = settings.guardClientValue(SPEECH_SETTING, {
     toStored(value, former) {
       const [next, last] = [readSpeechConfig(value), readSpeechConfig(former)];
-      const seal = (key: string, kept: string) => (isMasked(key) ? kept : key.trim() && secrets.seal(key.trim()));
+      function seal(shown: string, kept: string): string {
+        // A new key may stand beside the dots of the stored one, or some of the dots be gone.
+        const typed = shown.replaceAll('•', '').trim();
+        return typed ? secrets.seal(typed) : shown.trim() && kept;
+      }
       // A key that was saved for one address is never sent to another.
       const isSameService = originOf(next.openai.base_url) === originOf(last.openai.base_url);
       next.openai.api_key = seal(next.openai.api_key, isSameService ? last.openai.api_key : '');
