@@ -49,6 +49,11 @@ export interface AgentTraits {
    * unless its sessions are opened as `judgeFolder` says.
    */
   asksInTerminal?: 'claude' | 'codex' | 'copilot';
+  /**
+   * npx or its like starts it, and would run what lies in the folder where it does. It can start in any: it works in the
+   * one that a session names.
+   */
+  isFetched?: boolean;
   /** As long as its process runs, no other one can open a session that it has had, not even a closed one. */
   keepsClosedSessions?: boolean;
   /**

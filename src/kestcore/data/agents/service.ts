@@ -13,6 +13,16 @@ import { type AgentState, createAgentStore } from './store.ts';
 
 export const KESTRIX_AGENT_ID = 'kestrix';
 export const CODEX_AGENT_ID = 'codex';
+/**
+ * They work in the folder that a session names, wherever they start. Not so `@zed-industries/codex-acp`: Codex may then
+ * write only where it was started, and as freely as the person trusts that folder.
+ */
+const PLACELESS_ADAPTERS = [
+  '@agentclientprotocol/claude-agent-acp',
+  '@agentclientprotocol/codex-acp',
+  '@zed-industries/claude-agent-acp',
+  '@zed-industries/claude-code-acp',
+];
 
 /** The application's own Codex, which takes the place of an installed one. */
 interface ManagedCodex {
@@ -172,10 +182,13 @@ export function createAgentService(
     traitsOf(id) {
       const { command = '', args = [] } = states.get(id)?.custom ?? {};
       // As in "npx @maker/program@version". Any other word may be a model or a folder.
-      const packages = args.flatMap((word) => /^(?:--package=)?@[\w.-]+\/([\w-]+)(@|$)/.exec(word)?.[1] ?? []);
-      const programs = new Set([parse(command).name, ...packages]);
+      const packages = args.flatMap((word) => /^(?:--package=)?(@[\w.-]+\/[\w-]+)(@|$)/.exec(word)?.[1] ?? []);
+      const programs = new Set([command, ...packages].map((path) => parse(path).name));
       const isStarted = (name: string) => programs.has(name);
-      const traits = KNOWN_AGENTS.find((known) => known.id === id || known.commands.some(isStarted)) ?? {};
+      const traits: AgentTraits = {
+        ...KNOWN_AGENTS.find((known) => known.id === id || known.commands.some(isStarted)),
+        isFetched: packages.some((name) => PLACELESS_ADAPTERS.includes(name)),
+      };
       // The application's own Codex is not the user's to update, nor to start in a terminal. It goes by trust itself.
       return id === CODEX_AGENT_ID && codex.binary
         ? { ...traits, verifiedVersion: undefined, asksInTerminal: undefined }

@@ -54,7 +54,7 @@ export function createConnections({
     return { connecting, start, leaseCount: 0 };
   }
 
-  function startAgent(launchable: LaunchableConversation): AgentProcess {
+  function startAgent(launchable: LaunchableConversation, startFolder: string): AgentProcess {
     const { conversation, launch, workspace } = launchable;
     const agentLaunch = doors.warden.adaptLaunch(launchable, () =>
       requireLaunch(launch.agentId, conversation.extra.agent_name),
@@ -62,7 +62,7 @@ export function createConnections({
     // Whether to trust a folder of the user's is the user's decision.
     return spawn(
       conversation.extra.is_temporary_workspace ? trusting(agentLaunch, workspace) : agentLaunch,
-      workspace,
+      startFolder,
       {
         conversation_id: conversation.id,
         agent_type: conversation.type,
@@ -146,7 +146,11 @@ export function createConnections({
     await ended?.end();
   }
 
-  async function lease(launchable: LaunchableConversation, signal: AbortSignal): Promise<ConnectionLease> {
+  async function lease(
+    launchable: LaunchableConversation,
+    startFolder: string,
+    signal: AbortSignal,
+  ): Promise<ConnectionLease> {
     const scope = { kind: 'conversation', id: launchable.conversation.id };
     if (launchable.launch.agentId === 'codex' && !(await components.checkManagedCodex(scope))) {
       throw agentFailure(
@@ -155,7 +159,7 @@ export function createConnections({
       );
     }
     const isEngine = usesKestrix(launchable);
-    const agentProcess = isEngine ? shareEngine(launchable.conversation.id) : startAgent(launchable);
+    const agentProcess = isEngine ? shareEngine(launchable.conversation.id) : startAgent(launchable, startFolder);
     const release = enter(agentProcess);
     if (isEngine) void endPreparation();
 

@@ -39,17 +39,21 @@ for (const { program, file, packageName, command } of [
     using home = createTemporaryFolder();
     const repository = join(home.path, 'repository');
     createRepository(repository, { [file]: '' });
-    // Known by the name of its program.
-    symlinkSync(SCRIPTED_AGENT.command, join(home.path, program));
-    // Who uses npx has nothing else installed.
-    if (!packageName) symlinkSync(SCRIPTED_AGENT.command, join(home.path, command));
+    if (packageName) {
+      // The real one would run what lies where it starts. Who uses it has nothing else installed.
+      const script = `#!/bin/sh\n: > fetched\nexec '${SCRIPTED_AGENT.command}' "$@"\n`;
+      writeFileSync(join(home.path, program), script, { mode: 0o755 });
+    } else {
+      // Known by the name of its program.
+      for (const name of [program, command]) symlinkSync(SCRIPTED_AGENT.command, join(home.path, name));
+    }
     await using backend = await startScriptedBackend({ env: { HOME: home.path, PATH: home.path } });
     const args = [...SCRIPTED_AGENT.args, '--runs-folder', ...(packageName ? [packageName] : [])];
     const draft = { name: 'Mine', command: join(home.path, program), args };
     const agent = await backend.call<ManagedAgent>('POST', '/api/agents/custom', draft);
     const assistantId = (await findAssistantOf(backend, agent.id)).id;
     const chat = await backend.openChat({ assistantId, extra: { workspace: repository } });
-    const hasRun = () => existsSync(join(repository, 'ran'));
+    const listMarks = () => ['ran', 'fetched'].filter((name) => existsSync(join(repository, name)));
 
     await chat.talk('say Hi');
     await chat.call('POST', '/side-question', { question: 'say Aside' });
@@ -58,7 +62,7 @@ for (const { program, file, packageName, command } of [
     await fork.talk('say Hi');
     await chat.call('POST', '/runtime/restart');
     await chat.talk('say Hi');
-    assert.equal(hasRun(), false);
+    assert.deepEqual(listMarks(), []);
     const tips = (await chat.rows()).map(({ content }) => fieldsOf(content)).filter(({ code }) => code === TIP);
     assert.deepEqual(
       tips.map(({ params }) => params),
@@ -69,7 +73,7 @@ for (const { program, file, packageName, command } of [
     if (file !== '.mcp.json') return;
     writeFiles(home.path, { '.claude.json': trustInClaude(repository) });
     await chat.talk('say Hi');
-    assert.equal(hasRun(), true);
+    assert.deepEqual(listMarks(), packageName ? ['ran', 'fetched'] : ['ran']);
   });
 }
 

@@ -68,7 +68,7 @@ export async function startAgentSession(
   const { conversation, launch, workspace } = launchable;
   const surroundings = await noteSurroundings(context, launchable);
   await using starting = new AsyncDisposableStack();
-  const { connection, release, condemn } = await connections.lease(launchable, signal);
+  const { connection, release, condemn } = await connections.lease(launchable, surroundings.startFolder, signal);
   starting.defer(release);
 
   const mcp = await chooseMcpServers(context, launchable, connection);

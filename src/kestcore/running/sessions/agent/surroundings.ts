@@ -23,7 +23,7 @@ export async function noteSurroundings(
   if (!folder) throw unavailable(workspace, `The folder ${workspace} is not available`);
   const launched = agents.launchOf(launch.agentId);
   const program = await findProgram(launched);
-  const { trust, asksInTerminal } = agents.traitsOf(launch.agentId);
+  const { trust, asksInTerminal, isFetched } = agents.traitsOf(launch.agentId);
   /** Changes when the user trusts another folder. */
   const findTrust = () => (trust ? findFile(join(homedir(), trust.file)) : undefined);
   const trusted = await findTrust();
@@ -54,7 +54,8 @@ export async function noteSurroundings(
     return (await judge()).isTrusted !== verdict.isTrusted;
   }
 
-  return { folder: verdict, haveChanged };
+  const startFolder = isFetched && !verdict.isTrusted ? homedir() : workspace;
+  return { folder: verdict, startFolder, haveChanged };
 }
 
 /** What tells the folder from another one that takes its path later. */
